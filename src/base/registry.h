@@ -1,0 +1,71 @@
+#pragma once
+
+#include <boost/signals2/signal.hpp>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+/// The configuration store "config/global.conf", shared with the other programs of an
+/// installation.
+///
+/// Nothing is cached: every access reads the whole file under flock, every write
+/// rewrites it in place. A missing key, group or file gives the caller's default; any
+/// other failure is logged and gives the default too. Writes return whether they
+/// reached the file. Never destroyed.
+class Registry {
+ public:
+  static Registry& Instance();
+
+  /// Uses another file from now on, creating it and its directory when missing.
+  bool SetPath(const std::string& path);
+  bool MakeConfigDir();
+
+  bool HasKey(const char* key, const char* group = "DEFAULT");
+  bool HasGroup(const char* group);
+  int ReadInt(const char* key, int fallback = 0, const char* group = "DEFAULT");
+  bool ReadBool(const char* key, bool fallback = false, const char* group = "DEFAULT");
+  uint64_t ReadUint64(const char* key, uint64_t fallback = 0, const char* group = "DEFAULT");
+  std::string ReadString(const char* key, const std::string& fallback = "",
+                         const char* group = "DEFAULT");
+
+  bool WriteInt(const char* key, int value, const char* group = "DEFAULT");
+  bool WriteBool(const char* key, bool value, const char* group = "DEFAULT");
+  bool WriteUint64(const char* key, uint64_t value, const char* group = "DEFAULT");
+  bool WriteString(const char* key, const std::string& value, const char* group = "DEFAULT");
+
+  /// Group "*": removes the key from every group.
+  bool RemoveKey(const char* key, const char* group = "DEFAULT");
+  bool RemoveKeys(const std::vector<std::string>& keys, const char* group = "DEFAULT");
+  bool RemoveGroup(const char* group);
+  /// Empties "DEFAULT", apart from the few keys that say which back end this is.
+  bool Clear();
+
+  /// Decoded passwords; empty when missing or not decodable.
+  std::string ReadGroupPwd(const char* group);
+  std::string ReadRmmSessionPwd();
+  std::string ReadCloudUserPwd();
+  std::string ReadCloudProxyAuthPassword();
+
+  /// Starts the thread "DetRegModified", which applies "LogLevel" and fires Changed after
+  /// each modification of the file.
+  void StartWatch();
+  /// Slots run on the watcher thread and must not write when nothing changed.
+  boost::signals2::signal<void()>& Changed();
+
+  /// False when the file exists but could not be read: its keys are then unknown, not
+  /// missing.
+  bool Readable();
+
+ private:
+  Registry();
+  ~Registry() = delete;
+  struct Impl;
+  Impl* const impl_;
+};
+
+/// The form in which passwords stand in the configuration file. Empty on failure.
+std::string EncodePassword(const std::string& password);
+std::string DecodePassword(const std::string& stored);
