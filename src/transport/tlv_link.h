@@ -1,0 +1,29 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstddef>
+#include <cstdint>
+
+#include "transport/tlv.h"
+
+/// A transport that carries frames both ways: the relay connection, or a data stream of the
+/// peer-to-peer tunnel. Tests put one in memory in their place.
+///
+/// Any thread may call any operation. Results are byte counts, -1 for a closed transport or
+/// a refused payload.
+class TlvLink {
+ public:
+  virtual ~TlvLink() = default;
+
+  virtual bool IsConnected() const = 0;
+  virtual void Close() = 0;
+  /// Whole frames only: frames of different threads never mix.
+  virtual ssize_t SendTlvData(TLV_TAG tag, const void* data, size_t size) = 0;
+  /// Between 1 and `size` bytes. Waits while nothing is queued, `timeout` seconds (0: not at
+  /// all, -1: without limit); 0 when the time ran out or the transport was closed meanwhile.
+  virtual ssize_t recv_tlv(TLV_TAG tag, void* buffer, size_t size, int timeout) = 0;
+  /// The same without waiting and without taking the bytes.
+  virtual ssize_t peek_tlv(TLV_TAG tag, void* buffer, size_t size) = 0;
+  virtual ssize_t tlv_size(TLV_TAG tag) = 0;
+};
