@@ -1,0 +1,207 @@
+"""Stand-in of a remote viewer, reaching the host through the stand-in relay."""
+
+import hashlib
+import json
+import struct
+import threading
+import time
+from types import SimpleNamespace
+
+from relay import LinkClosed
+
+ZEPAMSG, CONTROL, VIDEO, AUDIO = 0x20, 0x21, 0x22, 0x24
+CMD_C2S, CMD_S2C, DATA_C2S, DATA_S2C, FILE, MIC = 0x25, 0x26, 0x27, 0x28, 0x31, 0x32
+
+READY, HOST_READY, ACKNOWLEDGED = b"QMC:Ready\0", b"QMS:Ready\0", b"QMC:Ackdy\0"
+HEARTBEAT = b"HeartBeat\0"
+
+
+def sha1(data):
+    return hashlib.sha1(data).digest()
+
+
+def proof(token, key, code=""):
+    """What shows that a viewer knows the session's secrets."""
+    return sha1(token.encode() + sha1(key.encode()) + (sha1(code.encode()) if code else b""))
+
+
+class Link:
+    """A link in frame mode: bytes are sorted by tag on a thread of their own."""
+
+    def __init__(self, host_link):
+        self.link = host_link
+        self.queues = {}
+        self.received = threading.Condition()
+        self.closed = False
+        self._greet()
+        threading.Thread(target=self._receive, daemon=True).start()
+
+    def _greet(self):
+        self.link.send(READY)
+        while (token := self.link.recv_exact(10)) != HOST_READY:
+            if token != HEARTBEAT:
+                raise AssertionError(f"unexpected token {token}")
+        self.link.send(ACKNOWLEDGED)
+
+    def _receive(self):
+        try:
+            while True:
+                tag, _, size = struct.unpack("<BBH", self.link.recv_exact(4, 1 << 30))
+                data = self.link.recv_exact(size, 60)
+                with self.received:
+                    self.queues.setdefault(tag, bytearray()).extend(data)
+                    self.received.notify_all()
+        except (LinkClosed, TimeoutError, OSError):
+            with self.received:
+                self.closed = True
+                self.received.notify_all()
+
+    def send(self, tag, data):
+        self.link.send(struct.pack("<BBH", tag, 0, len(data)) + data)
+
+    def recv(self, tag, count, timeout=15):
+        with self.received:
+            queue = self.queues.setdefault(tag, bytearray())
+            self.received.wait_for(lambda: len(queue) >= count or self.closed, timeout)
+            if len(queue) < count:
+                if self.closed:
+                    raise LinkClosed
+                raise TimeoutError(f"{len(queue)} of {count} bytes on tag {tag:#x}")
+            data = bytes(queue[:count])
+            del queue[:count]
+            return data
+
+    def drop(self, *tags):
+        with self.received:
+            for tag in tags:
+                self.queues.pop(tag, None)
+
+    def wait_closed(self, timeout=15):
+        with self.received:
+            return self.received.wait_for(lambda: self.closed, timeout)
+
+    def send_message(self, kind, data):
+        self.send(ZEPAMSG, struct.pack(">HH", kind, len(data)) + data)
+
+    def recv_message(self, timeout=15):
+        kind, size = struct.unpack(">HH", self.recv(ZEPAMSG, 4, timeout))
+        return kind, self.recv(ZEPAMSG, size) if size else b""
+
+    def close(self):
+        self.link.close()
+
+
+class Viewer:
+    """Opens channels of one host. `token` is the service token, `code` the session password."""
+
+    def __init__(self, relay, token="SECRET1", name="viewer", code=""):
+        self.relay = relay
+        self.token = token
+        self.name = name
+        self.code = code
+
+    def request_channel(self, kind="remote", **more):
+        """Asks on the command link; returns the key of that link and the relay description."""
+        host_link = self.relay.take("command")
+        link = Link(host_link)
+        text = json.dumps({"type": kind, "uuid": self.name, **more}).encode() + b"\0"
+        link.send_message(25, proof(self.token, host_link.key) + text)
+        answer, data = link.recv_message(30)
+        if answer != 26:
+            raise AssertionError(f"message {answer} in place of the channel answer")
+        link.close()
+        return SimpleNamespace(key=host_link.key, result=data[0],
+                               info=json.loads(data[1:].rstrip(b"\0") or b"{}"))
+
+    def open(self, features=0x10, capabilities=None, host_key=None, **more):
+        """Opens a remote session; `more` goes into the channel request."""
+        channel = self.request_channel("remote", **more)
+        if channel.result != 0:
+            raise AssertionError(f"channel refused: {channel.result}")
+        link = Link(self.relay.take("remote", host_key))
+        session = Session(link, self, channel.key, features)
+        session.admit(capabilities)
+        return session
+
+
+class Session:
+    """An admitted remote session: its picture, input and commands."""
+
+    def __init__(self, link, viewer, key, features):
+        self.link = link
+        self.viewer = viewer
+        self.key = key
+        self.features = features
+        self.session_id = None
+        self.alive = True
+
+    def admit(self, capabilities=None):
+        kind = 13 if capabilities is None else 18
+        head = struct.pack(">20s2H8x2IH", proof(self.viewer.token, self.key, self.viewer.code),
+                           0, 0, self.features, 0, 1)
+        body = head + b"\x01\0" + self.viewer.name.encode() + b"\0"
+        if capabilities is not None:
+            body = body.ljust(80, b"\0") + json.dumps(capabilities).encode() + b"\0"
+        self.link.send_message(kind, body)
+        while True:
+            answer, data = self.link.recv_message(60)
+            if answer == 14:
+                break
+            self.link.send_message(0, b"\0")  # the host's user is being asked
+        self.result = data[0]
+        self.size = struct.unpack(">2H", data[20:24]) if len(data) >= 24 else (0, 0)
+        if self.result == 0 and self.features & 0x10:
+            threading.Thread(target=self._commands, daemon=True).start()
+
+    def _commands(self):
+        """Answers the host's questions and keeps the session alive."""
+        last = 0.0
+        try:
+            while self.alive:
+                if time.monotonic() - last > 20:
+                    self.command(1)
+                    last = time.monotonic()
+                try:
+                    message = self.link.recv(CMD_S2C, 64, 1)
+                except TimeoutError:
+                    continue
+                _, kind, first = struct.unpack("<2HI", message[:8])
+                if kind == 6 and first == 0:
+                    self.command(6, data=self.viewer.name.encode() + b"\0")
+                elif kind == 18:
+                    self.session_id = message
+                elif kind == 7:
+                    self.alive = False
+        except (LinkClosed, OSError):
+            self.alive = False
+
+    def command(self, kind, wparam=0, lparam=0, data=b""):
+        self.link.send(CMD_C2S, struct.pack("<2H2I52s", 0, kind, wparam, lparam, data))
+
+    def frame(self, timeout=15):
+        """Asks for the next picture: one H.264 access unit."""
+        self.link.send(VIDEO, struct.pack("<I", 0x12340000))
+        size, = struct.unpack("<I", self.link.recv(VIDEO, 4, timeout))
+        return self.link.recv(VIDEO, size, timeout)
+
+    def input(self, kind, wparam=0, lparam=0):
+        self.link.send(CONTROL, struct.pack("<3I", kind, wparam, lparam))
+
+    def move(self, x, y):
+        self.input(0x0A, 0, y << 16 | x)
+
+    def click(self, x, y):
+        self.input(0x05, 0, y << 16 | x)
+        self.input(0x06, 0, y << 16 | x)
+
+    def type(self, text):
+        """Types text as Unicode characters."""
+        for unit in struct.unpack(f"<{len(text.encode('utf-16-le')) // 2}H",
+                                  text.encode("utf-16-le")):
+            self.input(0x40, 0, unit)
+
+    def end(self):
+        self.command(7)
+        self.link.wait_closed()
+        self.alive = False
+        self.link.close()
