@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+/// Version of the program as the cloud knows it.
+inline constexpr char kProgramVersion[] = "3.8.2.0";
+/// The gateway whose address the user enters: no regions, no statistics.
+inline constexpr uint32_t kGatewayServerId = 245;
+
+/// "QMS/{version} quillmere2 linux", with " KIV" in the on-demand edition.
+std::string GetUserAgent();
+
+/// A value of the installation (group "INSTALL"), or its default from the build.
+std::string InstallSetting(const char* key);
+
+/// The back end that the configuration selects, before the device's region counts.
+void GetBackendHost(uint32_t& server_id, std::string& host, uint16_t& port);
+/// The region look-up service of an infrastructure generation, always on port 443. Empty when
+/// there is none.
+std::string GetLookupHost(uint32_t server_id, uint8_t generation);
+
+/// GetBackendHost, then the host of the device's region in its place, which also brings the
+/// hosts of the statistics up to date. `relay_api`: the host for relay look-ups.
+/// False when the region is not known; the host is then the one of GetBackendHost.
+bool ResolveBackendHost(uint32_t& server_id, std::string& host, uint16_t& port,
+                        bool relay_api = false, const std::string& deploy_code = "");

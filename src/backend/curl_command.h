@@ -1,0 +1,79 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "backend/proxy_settings.h"
+
+/// One HTTP request, carried out by the program curl. A plain value for one thread at a time.
+///
+/// Every local user can read the arguments of a running program. curl therefore gets the
+/// request through its standard input; GetCommand tells what it amounts to as a command line.
+/// The server's certificate is always verified.
+class CurlCommand {
+ public:
+  enum Method : uint32_t { GET, POST, PUT, DELETE };
+  enum ContentType : uint32_t { NONE, FORM, JSON };
+
+  /// Runs curl as this system user; empty: as the service's own.
+  void SetUser(std::string user) { user_ = std::move(user); }
+  const std::string& GetUser() const { return user_; }
+  void SetUrl(std::string url) { url_ = std::move(url); }
+  const std::string& GetUrl() const { return url_; }
+  /// Seconds for setting the connection up, 15 at first. The transfer has no limit of its own:
+  /// give "--max-time" or "--speed-time" as an option.
+  void SetConnectTimeout(uint32_t seconds) { connect_timeout_ = seconds; }
+  uint32_t GetConnectTimeout() const { return connect_timeout_; }
+  /// Values that are no method or content type are ignored.
+  void SetMethod(uint32_t method);
+  uint32_t GetMethod() const { return method_; }
+  void SetContentType(uint32_t content_type);
+  uint32_t GetContentType() const { return content_type_; }
+  void SetData(std::string data) { data_ = std::move(data); }
+  const std::string& GetData() const { return data_; }
+  /// Whole lines, "Name: value".
+  void SetHeaders(std::vector<std::string> headers) { headers_ = std::move(headers); }
+  /// Further options of curl, each written as on a command line: "--output " and the path
+  /// through ShellQuote, say.
+  void SetOptions(std::vector<std::string> options) { options_ = std::move(options); }
+  /// Kept for callers that ask; verification cannot be turned off.
+  void SetVerify(bool verify) { verify_ = verify; }
+  bool GetVerify() const { return verify_; }
+
+  /// The command line, secrets included.
+  std::string GetCommand();
+  /// The command line for a log.
+  std::string GetMaskedCommand();
+
+  /// Blocks until curl has ended. 0, curl's error code, or -1 when it could not be started or
+  /// its error not be read. `http_status` is 0 without an answer.
+  int Run(std::string& error, uint32_t& http_status, std::string& response);
+
+  /// This request's proxy. When it is not valid, the next run or command line fills it from
+  /// the cloud proxy settings.
+  ProxyInfo proxy;
+
+ private:
+  void Build();
+  std::string CommandLine() const;
+  CurlCommand Masked() const;
+  bool Config(std::string& config) const;
+
+  std::string user_;
+  std::string url_;
+  uint32_t connect_timeout_ = 15;
+  uint32_t method_ = GET;
+  uint32_t content_type_ = NONE;
+  std::string data_;
+  std::vector<std::string> headers_;
+  std::vector<std::string> options_;
+  bool verify_ = true;
+};
+
+/// A text for a log: the values of all fields that hold a secret (tokens, passwords, relay
+/// keys, team and deployment codes ...) become "******", in JSON, forms and URLs alike.
+std::string MaskSecrets(const std::string& text);
+
+/// True when the installation's public web page answers.
+bool CheckInternetConnectivity();

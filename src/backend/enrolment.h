@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+/// Enrols the device with a deployment code and stores the settings that come with it.
+///
+/// 0: enrolled. 1: the request failed, or no server of the enforced generation answers.
+/// 2: refused, or an incomplete answer. 3: not a code, or not allowed beside an RMM code.
+/// `messages` receives what the back end had to say. `print`: also tell on standard error.
+int VerifyDeployCode(std::string code, bool print, std::vector<std::string>& messages, bool reset);

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+
+/// The host names of one region.
+struct RegionFqdn {
+  std::string region_code;
+  std::string region_name;
+  std::string api;
+  std::string api_websocket;
+  std::string api_relay;
+  std::string api_premium;
+  std::string web;
+  std::string web_kiv;
+  std::string tracking_api;
+  std::string tracking_cas;
+};
+
+/// The region table: the device's own region at the top level, the others in a list. Missing
+/// members read as empty texts.
+class CRegionInfo {
+ public:
+  /// `parent_key`: read the members of this object of the document instead of the top level.
+  explicit CRegionInfo(const std::string& text, std::string parent_key = "");
+  explicit CRegionInfo(Json root, std::string parent_key = "");
+
+  bool IsParsed() const { return !root_.is_null(); }
+
+  std::string GetAppVersion() const;
+  void SetAppVersion(const std::string& version);
+  std::string GetServiceSource() const;
+  std::string GetPublicIp(int& port) const;
+  std::string GetContinentCode() const;
+  std::string GetCountryCode() const;
+  std::string GetRecommendedRegion() const;
+  /// kind 1: free use of the full edition, 2: of the on-demand edition.
+  bool HasCapability(int kind) const;
+  int GetAssociatedRegions(std::vector<std::string>& regions) const;
+
+  static bool FillRegionFqdn(const Json& value, RegionFqdn& record);
+  bool GetCurrentRegion(RegionFqdn& record) const;
+  /// All regions of that code, all regions for an empty one. Returns their number.
+  int QueryRegions(std::vector<RegionFqdn>& regions, const std::string& region_code) const;
+
+ private:
+  const Json& Member(const char* key) const;
+  std::string Text(const char* key) const;
+
+  Json root_;
+  std::string parent_key_;
+};
+
+/// "region.json" beside the configuration file.
+std::string GetRegionTablePath();
+std::string LoadRegionTable(const std::string& path);
+/// True when the table is of this program version and knows the region.
+bool ParseRegionTable(const std::string& text, RegionFqdn& record, const std::string& region_code);

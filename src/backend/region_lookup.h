@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "backend/region_info.h"
+
+/// "InfraGenStatus": four generations of the back end's infrastructure in one number, from the
+/// highest byte: newest allowed, oldest allowed, enforced (0: none), in use (0: none found).
+inline constexpr uint32_t kDefaultInfraGenStatus = 0x03020000;
+
+bool IsValidInfraGenStatus(uint32_t status);
+/// True when the two differ in more than the generation in use.
+bool InfraGenStatusChanged(uint32_t a, uint32_t b);
+
+bool InfraGenEcho(const std::string& host, uint16_t port);
+/// The newest generation between the bounds whose look-up service answers, or 0.
+uint8_t DetectInfraGen(uint32_t server_id, uint8_t lower, uint8_t upper);
+/// The answer of the look-up service, empty on failure.
+std::string DownloadRegionTable(const std::string& host, uint16_t port);
+
+/// The hosts of the device's region, from the local table or, when that is missing, stale or
+/// lacks the region, from the look-up service. A deployment code (upper-cased here) moves the
+/// device to the code's region.
+/// When no allowed generation answers, the result is true and the api host a text that
+/// resolves nowhere, so that no request leaves the device. Blocks for up to half a minute.
+bool LookupRegion(uint32_t server_id, RegionFqdn& record, std::string& deploy_code, bool save);
