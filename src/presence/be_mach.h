@@ -1,0 +1,153 @@
+#pragma once
+
+#include <atomic>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/signals2/signal.hpp>
+#include <chrono>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "backend/relay_info.h"
+#include "base/base_obj.h"
+#include "base/boost_asio.h"
+#include "base/finite_mach.h"
+#include "base/json.h"
+#include "presence/env_data.h"
+#include "presence/presence_links.h"
+#include "presence/seam.h"
+
+class QMSZorBEState;
+
+/// The signals of the back-end machine. Only its waiting states accept any.
+enum BackendSignal : int {
+  PROSIG_NONE,
+  PROSIG_SYS2BE_LOGIN,
+  PROSIG_SYS2BE_LOGOUT,
+  PROSIG_SYS2BE_DISCONNECT,
+  PROSIG_SYS2BE_EXIT,
+  PROSIG_SYS2BE_POLICY_UPDATE,  // value: the command bitmap, or 0
+  PROSIG_SYS2BE_INITHB_UPDATE,
+  PROSIG_SYS2BE_FORCE_RESTART,
+  PROSIG_SYS2BE_FORCE_DISCONNECT_LOGOFF,
+  PROSIG_BE2RELAY_CONNECT,
+  PROSIG_BE2RELAY_DISCONNECT,
+  PROSIG_BE2RELAY_EXIT,
+  PROSIG_RELAY2BE_DISCONNECTED,
+  PROSIG_RELAY2BE_EXITED,
+  PROSIG_SYS2BE_DISCONNECT_NOTIFY,
+};
+
+/// Keeps the device logged in at the back end.
+///
+/// The usual road: START, WAIT_LOGIN, CQMS_LOGIN (with a team code), LOGIN, PUT_SERVINFO,
+/// POLICY twice, SERVICE_TOKEN; then WAIT_LOGOUT and SEND_HBEAT take turns. The thread
+/// "BEFSM" moves from state to state. A state that talks to the back end does so on a
+/// worker thread, which ends with one code for OnEvent; two failures in a row lead back to
+/// WAIT_LOGIN and its growing back-off.
+///
+/// main sets the links, calls Transition(START), then Start. At the end it calls Shutdown,
+/// waits for state EXIT and takes the links away before their targets die.
+class QMSZorBEMach : public FiniteMach {
+ public:
+  enum StateIndex {
+    EXIT,
+    START,
+    WAIT_LOGIN,
+    LOGIN,
+    PUT_SERVINFO,
+    WAIT_LOGOUT,
+    SEND_HBEAT,
+    LOGOUT,
+    CQMS_LOGIN,
+    POLICY,
+    SERVICE_TOKEN,
+    UPDATE_POLICY,
+    REMOVE_STREAMER,
+    STATE_COUNT,
+  };
+  enum Timer {
+    TIMER_T2_ACCESS_TOKEN = 49,
+    TIMER_T2_REFRESH_TOKEN = 50,
+    TIMER_CONNECTIVITY_CHECK = 52,
+    TIMER_CLEAR_NOTIFICATION = 54,
+  };
+
+  QMSZorBEMach(int state_count, std::shared_ptr<BoostAsio> pool);
+  /// Waits for the machine's threads and jobs.
+  ~QMSZorBEMach() override;
+
+  /// Null: from the return of this call on, the old links are not used any more.
+  void SetLinks(PresenceLinks* links) { links_.Set(links); }
+  Seam<PresenceLinks>::Hold links() { return links_.Use(); }
+
+  void Shutdown();
+  void Online();
+  void Offline();
+  /// Follows NetworkManager's "State".
+  void Disconnect(unsigned network_state);
+  /// Hands the signal to the current state, on this thread.
+  void Signal(BackendSignal signal, uint64_t value = 0);
+  /// True from the request to end the service, or this machine, on.
+  bool Stopping() const;
+
+  /// Asks the back end for a relay of the category in `info`. 20200: `info` is filled. Else 0.
+  /// Blocks; one look-up runs at a time.
+  int GetRelayInfo(RelayInfo& info, const std::string& client_uuid);
+
+  // For the states
+  void ConnectUserChangeHandler(bool connect);
+  void ConnectNetworkStateHandler();
+  void StartTimer(int id, uint64_t seconds);
+  void CancelTimer(int id);
+  /// Runs a job on the pool, unless that was stopped.
+  void PostJob(std::function<void()> job);
+  void PostActionJob(Json commands);
+  void PostScheduleJob(Json policy);
+  void Pause(int seconds) const;
+  /// One login request; stores the tokens it brings. `renewal`: the device is logged in
+  /// already. Returns the back end's result, 0 without one.
+  int VerifyUser(bool renewal);
+  bool RefreshToken();
+  bool VerifyLogin();
+
+  /// Has the authorisation token after each change, empty after a logout.
+  boost::signals2::signal<void(const std::string&)> access_token_changed_;
+  QMSZorBEEnvData env_;
+  std::atomic<bool> change_uuid_ = false;  // the next logout takes a new device id
+
+  /// The length of "one second" in every wait of the machine. Tests make it shorter.
+  std::chrono::nanoseconds second_ = std::chrono::seconds(1);
+
+ private:
+  class QMSZorBEEventObject : public CBaseObj {
+    void HandleEvent(const ObjEvent* event) override;
+  };
+
+  void Register(int index, std::unique_ptr<QMSZorBEState> state);
+  void OnTimer(int id);
+  void CheckConnectivity();
+  void StoreTokens(const Json& tokens, const char* refreshed);
+
+  std::shared_ptr<BoostAsio> asio_;
+  QMSZorBEEventObject event_object_;
+  PresenceLinks no_links_;
+  Seam<PresenceLinks> links_{&no_links_};
+  /// Jobs and timers reach the machine through this; it outlives both.
+  std::shared_ptr<Seam<QMSZorBEMach>> self_ = std::make_shared<Seam<QMSZorBEMach>>();
+  std::vector<QMSZorBEState*> states_;  // FiniteMach owns them
+  std::atomic<bool> ending_ = false;
+
+  std::mutex relay_info_mutex_;  // one relay look-up at a time
+  std::mutex connection_mutex_;  // guards the two connections
+  boost::signals2::connection user_change_conn_;
+  boost::signals2::connection network_state_conn_;
+  std::mutex timers_mutex_;  // guards timers_, which is empty from Shutdown on
+  std::map<int, boost::asio::steady_timer> timers_;
+};
+
+/// Whether a well-known public page answers.
+bool CheckInternetConnectivity();
