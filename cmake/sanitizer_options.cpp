@@ -1,0 +1,26 @@
+// Options of the sanitizers, built into every program so that it behaves the
+// same by hand and under ctest. The run-time libraries look the functions up by
+// name; without a sanitizer nobody calls them.
+
+#define QM_EXPORTED extern "C" __attribute__((visibility("default"), used))
+
+QM_EXPORTED const char* __asan_default_options();
+QM_EXPORTED const char* __asan_default_options() {
+  return "detect_stack_use_after_return=1:strict_string_checks=1";
+}
+
+QM_EXPORTED const char* __ubsan_default_options();
+QM_EXPORTED const char* __ubsan_default_options() { return "print_stacktrace=1"; }
+
+QM_EXPORTED const char* __tsan_default_options();
+QM_EXPORTED const char* __tsan_default_options() {
+  return "halt_on_error=1:second_deadlock_stack=1:ignore_noninstrumented_modules=1";
+}
+
+// Caches that these libraries keep until the process ends.
+QM_EXPORTED const char* __lsan_default_suppressions();
+QM_EXPORTED const char* __lsan_default_suppressions() {
+  return "leak:libfontconfig\n"
+         "leak:libglib-2.0\n"
+         "leak:libgobject-2.0\n";
+}
