@@ -1,0 +1,266 @@
+#include "p2p/peer_paths.h"
+
+#include <fcntl.h>
+
+#include <algorithm>
+#include <boost/asio/post.hpp>
+
+#include "base/logger.h"
+
+namespace {
+
+namespace asio = boost::asio;
+using asio::ip::udp;
+
+constexpr auto kPunchPeriod = std::chrono::milliseconds(500);
+constexpr auto kPunchLimit = std::chrono::seconds(10);
+constexpr auto kCloseDelay = std::chrono::milliseconds(200);
+constexpr size_t kMaxDatagram = 65536;
+constexpr char kTag[] = "UdpP2PConn";
+
+udp::endpoint Loopback(uint16_t port) { return {asio::ip::address_v4::loopback(), port}; }
+
+/// Addresses that mean another machine when read on another machine.
+bool IsLocalOnly(const asio::ip::address& address) {
+  if (address.is_loopback() || address.is_unspecified()) return true;
+  return address.is_v6() &&
+         (address.to_v6().is_link_local() || address.to_v6().is_site_local());
+}
+
+std::string Text(const udp::endpoint& endpoint) {
+  return fmt::format("{}:{}", endpoint.address().to_string(), endpoint.port());
+}
+
+}  // namespace
+
+PeerPaths::PeerPaths(std::function<void()> no_path)
+    : no_path_(std::move(no_path)),
+      pool_("BOOST_ASIO", 1),
+      socket_(pool_.context()),
+      punch_timer_(pool_.context()),
+      close_timer_(pool_.context()) {}
+
+PeerPaths::~PeerPaths() {
+  asio::post(pool_.context(), [this] { CloseSocket(); });
+  pool_.ForceStop(5);
+  pool_.Join();
+}
+
+bool PeerPaths::Open(const std::string& relay_host, uint16_t relay_port) {
+  boost::system::error_code error;
+  const auto failed = [&](const char* what) {
+    if (error) LogError(LOG_OBJ, "[{}] {}: {}", kTag, what, error.message());
+    return error.failed();
+  };
+
+  udp::resolver resolver(pool_.context());
+  const auto found = resolver.resolve(udp::v4(), relay_host, std::to_string(relay_port),
+                                      udp::resolver::numeric_service, error);
+  if (failed("Failed to resolve the relay's QUIC server")) return false;
+  relay_ = found.begin()->endpoint();
+
+  socket_.open(udp::v4(), error);
+  if (failed("Failed to open IPv4 UDP socket")) return false;
+  fcntl(socket_.native_handle(), F_SETFD, FD_CLOEXEC);
+  socket_.bind({udp::v4(), 0}, error);
+  if (failed("Failed to bind")) return false;
+
+  udp::socket::receive_buffer_size receive_size;
+  socket_.get_option(receive_size, error);
+  if (failed("Failed to get recv buffer size")) return false;
+  // The kernel reports twice the bytes that fit.
+  max_frame_ = static_cast<size_t>(receive_size.value() / 2);
+  received_.resize(kMaxDatagram);
+  local_port_ = socket_.local_endpoint(error).port();
+  LogInfo(LOG_OBJ, "[{}] UDP local port = {}, remote endpoint = {} / {}", kTag, local_port(),
+          relay_host, Text(relay_));
+  asio::post(pool_.context(), [this] { Receive(); });
+  return true;
+}
+
+void PeerPaths::SetCmdClient(uint16_t port) {
+  asio::post(pool_.context(), [this, port] { cmd_client_ = Loopback(port); });
+}
+
+void PeerPaths::SetDataServer(uint16_t port) {
+  asio::post(pool_.context(), [this, port] { data_server_ = Loopback(port); });
+}
+
+void PeerPaths::Bind(PeerAddresses peer) {
+  asio::post(pool_.context(), [this, peer = std::move(peer)]() mutable {
+    if (!socket_.is_open()) return;
+    peer_ = std::move(peer);
+    if (peer_.turn) SetReady(Path::Turn);
+    if (!peer_.stun && !peer_.direct) return;
+    punching_ = true;
+    punch_end_ = std::chrono::steady_clock::now() + kPunchLimit;
+    HolePunchTimer();
+  });
+}
+
+void PeerPaths::Release() {
+  asio::post(pool_.context(), [this] {
+    StopPunching();
+    peer_ = {};
+    direct_peer_ = {};
+    data_server_ = {};
+    for (auto& ready : ready_) ready = false;
+  });
+}
+
+void PeerPaths::Close() {
+  asio::post(pool_.context(), [this] {
+    StopPunching();
+    close_timer_.expires_after(kCloseDelay);
+    close_timer_.async_wait([this](auto error) {
+      if (!error) CloseSocket();
+    });
+  });
+}
+
+void PeerPaths::CloseSocket() {
+  StopPunching();
+  close_timer_.cancel();
+  boost::system::error_code error;
+  if (!socket_.is_open()) return;
+  while (socket_.available(error) > 0) {
+    const size_t size = socket_.receive_from(asio::buffer(received_), sender_, 0, error);
+    if (error) break;
+    Forward({received_.data(), size});
+  }
+  socket_.close(error);
+}
+
+void PeerPaths::Receive() {
+  if (!socket_.is_open()) return;
+  socket_.async_receive_from(asio::buffer(received_), sender_,
+                             [this](auto error, size_t size) { udp_recv_cb(error, size); });
+}
+
+void PeerPaths::udp_recv_cb(const boost::system::error_code& error, size_t size) {
+  if (error) {
+    LogInfo(LOG_OBJ, "[{}] udp_recv_cb() ended: {}", kTag, error.message());
+    return;
+  }
+  Forward({received_.data(), size});
+  Receive();
+}
+
+/// Who sent it says what it is.
+void PeerPaths::Forward(Datagram datagram) {
+  if (sender_ == cmd_client_)
+    Send(UdpPacket(UdpPacket::Cmd, datagram).Buffers(), relay_, "'cmd' to relay");
+  else if (sender_ == relay_)
+    FromRelay(datagram);
+  else if (sender_ == data_server_)
+    FromDataServer(datagram);
+  else
+    FromPeer(datagram);
+}
+
+void PeerPaths::FromRelay(Datagram datagram) {
+  UdpPacket packet;
+  if (!packet.Parse(datagram)) {
+    LogError(LOG_OBJ, "[{}] Invalid data from relay, len {}", kTag, datagram.size());
+    return;
+  }
+  const auto payload = asio::buffer(packet.payload().data(), packet.payload().size());
+  if (packet.type() == UdpPacket::Cmd)
+    Send(payload, cmd_client_, "'cmd' to cmd-client");
+  else if (packet.type() == UdpPacket::Data)
+    Send(payload, data_server_, "'data' to data-server");
+  else
+    LogError(LOG_OBJ, "[{}] Recv unknown packet type {} from udp server", kTag, packet.type());
+}
+
+void PeerPaths::FromDataServer(Datagram datagram) {
+  const UdpPacket packet(UdpPacket::Data, datagram);
+  if (ready(Path::Direct))
+    Send(packet.Buffers(), direct_peer_, "[DIRECT] 'data' to peer");
+  else if (ready(Path::Stun))
+    Send(packet.Buffers(), peer_.stun_address, "[STUN] 'data' to peer");
+  else if (ready(Path::Turn))
+    Send(packet.Buffers(), relay_, "[TURN] 'data' to relay");
+  else
+    LogError(LOG_OBJ, "[{}] No available peer UDP tunnel, still hole punching?", kTag);
+}
+
+void PeerPaths::FromPeer(Datagram datagram) {
+  UdpPacket packet;
+  if (!packet.Parse(datagram)) {
+    LogError(LOG_OBJ, "[{}] Invalid data from peer {}, {} bytes", kTag, Text(sender_),
+             datagram.size());
+    return;
+  }
+  const auto& candidates = peer_.direct_addresses;
+  const bool is_candidate =
+      std::find(candidates.begin(), candidates.end(), sender_) != candidates.end();
+  if (!is_candidate && sender_ != peer_.stun_address) {
+    LogError(LOG_OBJ, "[{}] Drop {} bytes from unknown peer {}", kTag, datagram.size(),
+             Text(sender_));
+    return;
+  }
+  if (packet.type() == UdpPacket::HolePunch)
+    OnHolePunch(packet, is_candidate);
+  else if (packet.type() == UdpPacket::Data)
+    Send(asio::buffer(packet.payload().data(), packet.payload().size()), data_server_,
+         "'data' to data-server");
+  else
+    LogError(LOG_OBJ, "[{}] Recv unknown packet type {}", kTag, packet.type());
+}
+
+void PeerPaths::OnHolePunch(const UdpPacket& packet, bool is_candidate) {
+  LogInfo(LOG_OBJ, "[{}] Recv hole punch from {}, subtype {}", kTag, Text(sender_),
+          packet.subtype());
+  if (packet.subtype() == UdpPacket::Request) {
+    Send(UdpPacket(UdpPacket::Response).Buffers(), sender_, "'hole punch' to peer");
+  } else if (packet.subtype() == UdpPacket::Response) {
+    StopPunching();
+    // The address is set before the path counts as ready. It stays with the first to answer.
+    if (is_candidate && !ready(Path::Direct)) direct_peer_ = sender_;
+    SetReady(is_candidate ? Path::Direct : Path::Stun);
+  }
+}
+
+void PeerPaths::HolePunchTimer() {
+  if (std::chrono::steady_clock::now() > punch_end_) {
+    LogError(LOG_OBJ, "[{}] Stop hole punching, timeout", kTag);
+    punching_ = false;
+    if (!AnyReady()) no_path_();
+    return;
+  }
+  const UdpPacket request(UdpPacket::Request);
+  if (peer_.direct)
+    for (const Endpoint& candidate : peer_.direct_addresses)
+      if (!IsLocalOnly(candidate.address()))
+        Send(request.Buffers(), candidate, "[DIRECT] hole punch to peer");
+  if (peer_.stun) Send(request.Buffers(), peer_.stun_address, "[STUN] hole punch to peer");
+
+  punch_timer_.expires_after(kPunchPeriod);
+  punch_timer_.async_wait([this](auto error) {
+    if (!error && punching_) HolePunchTimer();
+  });
+}
+
+void PeerPaths::StopPunching() {
+  punching_ = false;  // the timer may have fired already
+  punch_timer_.cancel();
+}
+
+template <typename Buffers>
+void PeerPaths::Send(const Buffers& buffers, const Endpoint& to, const char* what) {
+  boost::system::error_code error;
+  socket_.send_to(buffers, to, 0, error);
+  if (error)
+    LogError(LOG_OBJ, "[{}] Failed to send {} {}, {}", kTag, what, Text(to), error.message());
+}
+
+void PeerPaths::SetReady(Path path) {
+  if (ready_[static_cast<size_t>(path)].exchange(true)) return;
+  constexpr const char* kNames[kPathCount] = {"TURN", "STUN", "DIRECT"};
+  LogInfo(LOG_OBJ, "[{}] [{}] Ready", kTag, kNames[static_cast<size_t>(path)]);
+}
+
+bool PeerPaths::AnyReady() const {
+  return std::any_of(ready_.begin(), ready_.end(), [](const auto& ready) { return ready.load(); });
+}
