@@ -1,8 +1,10 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <mutex>
+#include <string>
 #include <vector>
 
 #include "base/shared_object.h"
@@ -24,7 +26,8 @@ struct ObjEvent {
 /// parent, which is how failures reported as "Exit" reach the session and the
 /// controller. Links, parent and children are held as ids, so any object may die
 /// at any time. An object that can die while the service runs is owned by a
-/// std::shared_ptr; deliveries keep it alive while its handler runs.
+/// std::shared_ptr; deliveries keep it alive while its handler runs. Its last reference
+/// may therefore go on the dispatcher thread.
 class CBaseObj : public virtual SharedObject {
  public:
   explicit CBaseObj(CBaseObj* parent = nullptr);
@@ -59,8 +62,21 @@ class CBaseObj : public virtual SharedObject {
  private:
   friend class CObjMgr;
 
-  const uint64_t id_;
-  std::mutex queue_mutex_;  // guards queue_ and own_thread_; never held in a handler
+  struct Link {
+    std::string signal;
+    uint64_t receiver;
+  };
+
+  // Guarded by the registry's mutex.
+  std::vector<Link> links_;  // newest first
+  std::vector<uint64_t> children_;
+  uint64_t parent_ = 0;
+
+  uint64_t id_ = 0;
+
+  std::mutex queue_mutex_;  // guards queue_; never held in a handler
   std::deque<ObjEvent> queue_;
-  bool own_thread_ = false;
+  std::atomic<bool> has_events_ =
+      false;  // lets the dispatcher pass by without the mutex
+  std::atomic<bool> own_thread_ = false;
 };

@@ -39,13 +39,12 @@ class CBaseThread : public virtual SharedObject {
   int Start();
   /// Asks the thread to end; may be called on the thread itself. Always 0.
   int Stop();
-  /// Waits up to `milliseconds` (-1: without limit), then interrupts the thread and
-  /// waits 2 s more.
-  /// 0: joined. -5: never started. -8: called on the thread itself. -110: still
-  /// running; it was detached and keeps this object alive until it ends. Only an
-  /// object owned by a shared_ptr can be left behind like this; for any other, Join
-  /// goes on waiting.
-  int Join(int milliseconds);
+  /// Waits up to `timeout` milliseconds (-1: without limit), then interrupts the thread
+  /// and waits 2 s more. 0: joined. -5: never started. -8: called on the thread itself.
+  /// -110: still running; it was detached and keeps this object alive until it ends.
+  /// Only an object owned by a shared_ptr can be left behind like this; for any other,
+  /// Join goes on waiting.
+  int Join(int timeout);
   int Uninit();
 
   bool running() const;

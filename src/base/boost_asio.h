@@ -22,8 +22,8 @@ class BoostAsio {
   /// Handlers still queued are destroyed without running.
   void ForceStop(int seconds);
   void Join();
-  /// Joins the threads that end within `milliseconds`; true when all did.
-  bool JoinFor(int milliseconds);
+  /// Joins the threads when all end within `timeout` milliseconds; false otherwise.
+  bool JoinFor(int timeout);
 
  private:
   struct State;

@@ -6,12 +6,14 @@
 #include <span>
 #include <string>
 
-/// Reads numbers and texts from bytes that came from outside. A read past the end gives 0
-/// or an empty text and makes ok() false for good, so a parser reads on and tests once.
+/// Reads numbers and texts from bytes that came from outside. A read past the end gives
+/// 0 or an empty text and makes ok() false for good, so a parser reads on and tests
+/// once.
 class ByteReader {
  public:
   explicit ByteReader(std::span<const std::byte> bytes) : bytes_(bytes) {}
-  ByteReader(const void* data, size_t size) : bytes_(static_cast<const std::byte*>(data), size) {}
+  ByteReader(const void* data, size_t size)
+      : bytes_(static_cast<const std::byte*>(data), size) {}
 
   uint8_t U8() { return static_cast<uint8_t>(Little(1)); }
   uint16_t U16Le() { return static_cast<uint16_t>(Little(2)); }
@@ -49,7 +51,8 @@ class ByteReader {
   uint64_t Little(size_t count) {
     uint64_t value = 0;
     auto taken = Bytes(count);
-    for (size_t i = taken.size(); i-- > 0;) value = value << 8 | static_cast<uint8_t>(taken[i]);
+    for (size_t i = taken.size(); i-- > 0;)
+      value = value << 8 | static_cast<uint8_t>(taken[i]);
     return value;
   }
   uint64_t Big(size_t count) {

@@ -14,7 +14,8 @@ class FiniteMach;
 
 /// A signal for the state a machine is in, handled at once on the sender's thread.
 struct MachSignal {
-  MachSignal(int type, const char* name, uint64_t value) : type(type), name(name), value(value) {}
+  MachSignal(int type, const char* name, uint64_t value)
+      : type(type), name(name), value(value) {}
   virtual ~MachSignal() = default;
 
   int type;
@@ -28,7 +29,8 @@ class MachState {
       : name_(name), owner_(owner), fallback_(fallback) {}
   virtual ~MachState() = default;
 
-  /// The state to enter in place of `to`. May block; signals reach this state meanwhile.
+  /// The state to enter in place of `to`. May block; signals reach this state
+  /// meanwhile.
   virtual int Redirect(int to) { return to; }
   /// false: the machine goes to the fallback state.
   virtual bool Enter() = 0;
@@ -53,7 +55,8 @@ class MachState {
 ///
 /// Signals go to the current state on the sender's thread, without a lock. State 0 is
 /// the end: the worker returns when it is reached. An exception from a state counts as
-/// a failed Enter or as "stay".
+/// a failed Enter or as "stay". A derived class whose members the states use calls Stop
+/// in its destructor.
 class FiniteMach {
  public:
   FiniteMach(int state_count, const char* name);
@@ -75,13 +78,17 @@ class FiniteMach {
  private:
   int Work();
   MachState* State(int index) const;
+  void CleanUp(MachState* state);
+  /// False when the machine was stopped meanwhile.
+  bool PauseBeforeRetry();
 
   const std::string name_;
   std::vector<std::unique_ptr<MachState>> states_;  // fixed once the machine runs
   std::atomic<int> current_ = -1;
   std::atomic<bool> running_ = false;
-  std::mutex mutex_;  // guards codes_
+  std::mutex mutex_;  // guards codes_ and stopped_
   std::condition_variable posted_;
   std::deque<int> codes_;
+  bool stopped_ = false;  // by Stop; running_ is also false before Start
   std::future<int> worker_;
 };

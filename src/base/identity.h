@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
-/// The device id: "ServerUUID", which is the machine id unless it was renewed. Empty when
-/// the configuration file cannot be read just now.
+/// The device id: "ServerUUID", which is the machine id unless it was renewed. Empty
+/// when the configuration file cannot be read just now.
 std::string GetServerUUID();
 /// Replaces the device id by a random one.
 std::string CreateServerUUID();
@@ -25,6 +25,6 @@ struct NetDev {
   std::string ipv4;
   bool wireless = false;
 };
-/// Interfaces that are up and have a hardware and an IPv4 address, without loopback, in the
-/// order of their index.
+/// Interfaces that are up and have a hardware and an IPv4 address, without loopback, in
+/// the order of their index.
 std::vector<NetDev> get_net_devs();

@@ -10,15 +10,15 @@ using Json = nlohmann::json;
 /// Keeps members in the order in which they were added.
 using OrderedJson = nlohmann::ordered_json;
 
-/// Parses text from outside. Nothing for text that is no JSON or is nested deeper than 32
-/// levels (copying or printing a very deep document would overflow the stack).
+/// Parses text from outside. Nothing for text that is no JSON or is nested deeper than
+/// 32 levels (copying or printing a very deep document would overflow the stack).
 std::optional<Json> ParseJson(std::string_view text);
 
 /// The member of an object, or a null value when `object` is no object or lacks it.
 const Json& JsonMember(const Json& object, const char* key);
 
-/// Conversions that never throw: texts count as the number they begin with; null, arrays,
-/// objects and anything out of range give 0, false or an empty text.
+/// Conversions that never throw: texts count as the number they begin with; null,
+/// arrays, objects and anything out of range give 0, false or an empty text.
 int JsonToInt(const Json& value);
 uint32_t JsonToUInt(const Json& value);
 int64_t JsonToInt64(const Json& value);

@@ -18,8 +18,8 @@ bool ShouldLog(int index, int level);
 
 /// Makes sure the logging library's registry exists before any logger does.
 void InitLogRegistry();
-/// (Re)creates a module logger. sink 1: syslog, 2: standard output, any other: a file of
-/// 1 MiB with 100 rotated ones.
+/// (Re)creates a module logger. sink 1: syslog, 2: standard output, any other: a file
+/// of 1 MiB with 100 rotated ones.
 void SetLoggerSink(int index, int sink, const std::string& path);
 /// Level 0 (trace) to 6 (off), also the level that flushes.
 void SetLogLevel(int index, int level);
@@ -28,7 +28,8 @@ void SetLogLevel(int index, int level);
 template <typename... Args>
 void Log(int index, spdlog::level::level_enum level, fmt::format_string<Args...> format,
          Args&&... args) {
-  if (auto logger = GetLogger(index); logger && logger->should_log(level))
+  if (!ShouldLog(index, level)) return;
+  if (auto logger = GetLogger(index))
     logger->log(level, format, std::forward<Args>(args)...);
 }
 template <typename... Args>

@@ -13,12 +13,13 @@ bool IsKivEdition();
 /// The runtime directory of this edition, found and created on first use.
 std::string GetRuntimePath();
 
-/// Creates "{stem}.XXXXXX" in the runtime directory, or in `subdir` below it. With an empty
-/// stem the file is named after the sub-directory and stands beside it. Returns the path,
-/// empty on failure; `fd` receives the open descriptor, the caller's to close, or -1.
+/// Creates "{stem}.XXXXXX" in the runtime directory, or in `subdir` below it. With an
+/// empty stem the file is named after the sub-directory and stands beside it. Returns
+/// the path, empty on failure; `fd` receives the open descriptor, the caller's to
+/// close, or -1.
 std::string CreateRuntimeTmpFile(const std::string& stem, const std::string& subdir,
                                  int* fd = nullptr);
 
-/// A directory of the user as ~/.config/user-dirs.dirs names it ("DESKTOP"). Malloc'ed; a
-/// copy of `fallback`, or null, when it names none.
+/// A directory of the user as ~/.config/user-dirs.dirs names it ("DESKTOP"). Malloc'ed;
+/// a copy of `fallback`, or null, when it names none.
 char* GetXdgUserDir(const char* home, const char* name, const char* fallback);

@@ -5,28 +5,30 @@
 #include <vector>
 
 /// Runs a command line through the shell, with default signal handling and no inherited
-/// descriptors. `output` receives the lines of standard output (in pieces of at most 4095
-/// bytes). Returns the exit status; 1 when it is empty, did not start or was killed.
-/// Values of others go into `command` through ShellQuote only; where no shell is needed use
-/// SystemFull.
+/// descriptors. `output` receives the lines of standard output (in pieces of at most
+/// 4095 bytes). Returns the exit status; 1 when it is empty, did not start or was
+/// killed. Values of others go into `command` through ShellQuote only; where no shell
+/// is needed use SystemFull.
 int System(const std::string& command, std::vector<std::string>* output = nullptr,
            const std::string& input = "");
 
-/// The same without a shell: a program (looked up on PATH), its arguments and the text for
-/// its standard input.
+/// The same without a shell: a program (looked up on PATH), its arguments and the text
+/// for its standard input.
 int SystemFull(const std::string& program, const std::vector<std::string>& arguments,
-               const std::string& input = "", std::vector<std::string>* output = nullptr);
+               const std::string& input = "",
+               std::vector<std::string>* output = nullptr);
 
 /// Checks a computer account. 0 when the password is right and the account may log in.
 int pam_auth(const std::string& user, const std::string& password);
 
-/// The process environment, behind one lock that starting programs takes too: getenv may
-/// crash beside another thread's setenv.
+/// The process environment, behind one lock that starting programs takes too: getenv
+/// may crash beside another thread's setenv.
 void SetProcessEnv(const char* name, const std::string& value);
 void UnsetProcessEnv(const char* name);
 std::optional<std::string> GetProcessEnv(const char* name);
 
-/// Keeps the environment unchanged while a library that reads it runs (an X connect, say).
+/// Keeps the environment unchanged while a library that reads it runs (an X connect,
+/// say).
 class EnvironmentLock {
  public:
   EnvironmentLock();

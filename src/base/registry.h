@@ -2,9 +2,6 @@
 
 #include <boost/signals2/signal.hpp>
 #include <cstdint>
-#include <functional>
-#include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -19,7 +16,8 @@ class Registry {
  public:
   static Registry& Instance();
 
-  /// Uses another file from now on, creating it and its directory when missing.
+  /// Uses another file from now on, creating it and its directory when missing. Comes
+  /// before StartWatch.
   bool SetPath(const std::string& path);
   bool MakeConfigDir();
 
@@ -27,16 +25,24 @@ class Registry {
   bool HasGroup(const char* group);
   int ReadInt(const char* key, int fallback = 0, const char* group = "DEFAULT");
   bool ReadBool(const char* key, bool fallback = false, const char* group = "DEFAULT");
-  uint64_t ReadUint64(const char* key, uint64_t fallback = 0, const char* group = "DEFAULT");
+  uint64_t ReadUint64(const char* key, uint64_t fallback = 0,
+                      const char* group = "DEFAULT");
   std::string ReadString(const char* key, const std::string& fallback = "",
                          const char* group = "DEFAULT");
+
+  /// The text of a key, or `value` after storing it when there is none. Empty when the
+  /// file cannot be read just now: the key is then unknown, not missing.
+  std::string ReadOrStoreString(const char* key, const std::string& value,
+                                const char* group = "DEFAULT");
 
   bool WriteInt(const char* key, int value, const char* group = "DEFAULT");
   bool WriteBool(const char* key, bool value, const char* group = "DEFAULT");
   bool WriteUint64(const char* key, uint64_t value, const char* group = "DEFAULT");
-  bool WriteString(const char* key, const std::string& value, const char* group = "DEFAULT");
+  bool WriteString(const char* key, const std::string& value,
+                   const char* group = "DEFAULT");
 
-  /// Group "*": removes the key from every group.
+  /// True when a key was removed and the file saved. Group "*": removes the key from
+  /// every group.
   bool RemoveKey(const char* key, const char* group = "DEFAULT");
   bool RemoveKeys(const std::vector<std::string>& keys, const char* group = "DEFAULT");
   bool RemoveGroup(const char* group);
@@ -49,15 +55,11 @@ class Registry {
   std::string ReadCloudUserPwd();
   std::string ReadCloudProxyAuthPassword();
 
-  /// Starts the thread "DetRegModified", which applies "LogLevel" and fires Changed after
-  /// each modification of the file.
+  /// Starts the thread "DetRegModified", which applies "LogLevel" and fires Changed
+  /// after each modification of the file.
   void StartWatch();
   /// Slots run on the watcher thread and must not write when nothing changed.
   boost::signals2::signal<void()>& Changed();
-
-  /// False when the file exists but could not be read: its keys are then unknown, not
-  /// missing.
-  bool Readable();
 
  private:
   Registry();
@@ -68,4 +70,5 @@ class Registry {
 
 /// The form in which passwords stand in the configuration file. Empty on failure.
 std::string EncodePassword(const std::string& password);
+/// Empty for text that is not of this form.
 std::string DecodePassword(const std::string& stored);

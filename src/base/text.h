@@ -9,11 +9,12 @@
 #include <vector>
 
 /// Percent-encoding; letters, digits, "-._~" and the characters of `keep` stay.
-std::string UriEscape(const std::string& text, const char* keep = nullptr, bool keep_utf8 = false);
+std::string UriEscape(const std::string& text, const char* keep = nullptr,
+                      bool keep_utf8 = false);
 
 std::string Base64Encode(std::string_view text);
 std::string Base64EncodeBytes(const std::vector<uint8_t>& bytes);
-/// Empty for text that is no Base64.
+/// Skips characters outside the alphabet, such as line breaks.
 std::string Base64Decode(const std::string& text);
 std::vector<uint8_t> Base64DecodeBytes(const std::string& text);
 
@@ -28,6 +29,8 @@ std::string FormatTime(const char* format, time_t time, bool local) = delete;
 /// Copies at most size - 1 bytes, always terminates, returns the source's length.
 size_t StrLCopy(char* destination, const char* source, size_t size);
 
+/// Characters drawn evenly from the alphabet by the system's random source, fit for
+/// passwords.
 std::string RandomString(size_t length, std::string_view alphabet);
 
 /// The local time of day as the decimal digits HHMMSScc, 4 bits each.

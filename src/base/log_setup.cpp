@@ -1,0 +1,63 @@
+#include "base/log_setup.h"
+
+#include <grp.h>
+#include <openssl/crypto.h>
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <string>
+
+#include "base/logger.h"
+#include "base/paths.h"
+#include "base/registry.h"
+#include "base/version.h"
+
+namespace {
+
+constexpr char kOwner[] = "quillmere-streamer";
+constexpr char kTag[] = "Core";
+
+/// An existing directory stays as it is. The account may be missing in a copy that
+/// nobody installed; the directory is then ours.
+void MakeLogDir(const std::string& path, mode_t mode) {
+  struct stat status;
+  if (stat(path.c_str(), &status) == 0) return;
+  mkdir(path.c_str(), mode);
+  chmod(path.c_str(), mode);  // whatever the umask took away
+  const passwd* user = getpwnam(kOwner);
+  const group* group = getgrnam(kOwner);
+  if (user && group && chown(path.c_str(), user->pw_uid, group->gr_gid) == 0)
+    chmod(path.c_str(), mode);  // a change of owner clears the set-group-id bit
+}
+
+}  // namespace
+
+void InitLogging() {
+  std::string directory = GetExeDir() + "/log";
+  MakeLogDir(directory, 02775);
+  MakeLogDir(directory + "/user", 0777);
+
+  auto& registry = Registry::Instance();
+  registry.MakeConfigDir();
+  registry.StartWatch();
+
+  int sink = registry.ReadInt("LogSink");
+  SetLoggerSink(LOG_OBJ, sink, directory + "/qms.log");
+  SetLoggerSink(LOG_QMF, sink, directory + "/qmf.log");
+
+  auto banner = fmt::format(
+      "==== QMFeature v{} start, PID: {}, UID: {}, git rev: {} ====", kProductVersion,
+      getpid(), getuid(), QM_REVISION);
+  LogInfo(LOG_QMF, "[{}] {}", kTag, banner);
+  LogInfo(LOG_OBJ, "[{}] {}", kTag, banner);
+
+  if (registry.HasKey("LogLevel")) {
+    int level = registry.ReadInt("LogLevel");
+    SetLogLevel(LOG_OBJ, level);
+    SetLogLevel(LOG_QMF, level);
+  }
+
+  const char* openssl = OpenSSL_version(OPENSSL_VERSION);
+  LogInfo(LOG_OBJ, "[{}] {}", kTag, openssl ? openssl : "OpenSSL version unknown");
+}

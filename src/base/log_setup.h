@@ -1,0 +1,5 @@
+#pragma once
+
+/// Makes the log directories, starts watching the configuration, attaches both module
+/// loggers to their files and writes the start banner. The service's first work, once.
+void InitLogging();

@@ -1,0 +1,117 @@
+#include "base/logger.h"
+
+#include <spdlog/sinks/rotating_file_sink.h>
+#include <spdlog/sinks/stdout_sinks.h>
+#include <spdlog/sinks/syslog_sink.h>
+
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <cstdio>
+#include <mutex>
+
+namespace {
+
+constexpr char kPattern[] = "[%x %T:%e] [%n.%L]:%v";
+constexpr size_t kFileBytes = 1024 * 1024;
+constexpr size_t kFileCount = 100;
+constexpr int kNoLogger = spdlog::level::n_levels;
+
+struct Module {
+  const char* name;
+  std::mutex mutex;  // guards logger
+  std::shared_ptr<spdlog::logger> logger;
+  std::atomic<int> level{kNoLogger};  // lets a line that is off cost one load
+};
+
+// Never destroyed: threads may log while the process exits.
+std::array<Module, 2>& Modules() {
+  static auto* modules = new std::array<Module, 2>{{{.name = "OBJ"}, {.name = "QMF"}}};
+  return *modules;
+}
+
+Module* FindModule(int index) {
+  return index == LOG_OBJ || index == LOG_QMF ? &Modules()[index] : nullptr;
+}
+
+void ReportSinkError(const std::string& message) {
+  using Clock = std::chrono::steady_clock;
+  static std::atomic<Clock::rep> next{0};
+  auto now = Clock::now().time_since_epoch();
+  auto due = next.load();
+  if (now.count() < due) return;
+  if (next.compare_exchange_strong(due, (now + std::chrono::seconds(1)).count()))
+    std::fprintf(stderr, "Logging failed: %s\n", message.c_str());
+}
+
+spdlog::sink_ptr MakeSink(const char* name, int kind, const std::string& path) {
+  switch (kind) {
+    case 1:
+      return std::make_shared<spdlog::sinks::syslog_sink_mt>(name, 0, LOG_USER, true);
+    case 2:
+      return std::make_shared<spdlog::sinks::stdout_sink_mt>();
+    default:
+      return std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path, kFileBytes,
+                                                                    kFileCount);
+  }
+}
+
+}  // namespace
+
+std::shared_ptr<spdlog::logger> GetLogger(int index) {
+  Module* module = FindModule(index);
+  if (!module) return nullptr;
+  std::lock_guard lock(module->mutex);
+  return module->logger;
+}
+
+bool ShouldLog(int index, int level) {
+  Module* module = FindModule(index);
+  if (!module) return false;
+  int lowest = module->level.load(std::memory_order_relaxed);
+  return lowest != kNoLogger && level >= lowest;
+}
+
+void InitLogRegistry() {
+  spdlog::details::registry::instance();
+}
+
+void SetLoggerSink(int index, int sink, const std::string& path) {
+  Module* module = FindModule(index);
+  if (!module) return;
+  try {
+    auto logger = std::make_shared<spdlog::logger>(module->name,
+                                                   MakeSink(module->name, sink, path));
+    logger->set_pattern(kPattern);
+    logger->set_error_handler(ReportSinkError);
+
+    std::lock_guard lock(module->mutex);
+    int level =
+        module->logger ? module->level.load() : static_cast<int>(spdlog::level::info);
+    logger->set_level(static_cast<spdlog::level::level_enum>(level));
+    logger->flush_on(static_cast<spdlog::level::level_enum>(level));
+    spdlog::drop(module->name);
+    spdlog::register_logger(logger);
+    module->logger = std::move(logger);
+    module->level = level;
+  } catch (const std::exception& e) {
+    ReportSinkError(e.what());
+  }
+}
+
+void SetLogLevel(int index, int level) {
+  Module* module = FindModule(index);
+  if (!module || level < spdlog::level::trace || level > spdlog::level::off) return;
+  {
+    std::lock_guard lock(module->mutex);
+    if (!module->logger || module->level == level) return;
+    module->logger->set_level(static_cast<spdlog::level::level_enum>(level));
+    module->logger->flush_on(static_cast<spdlog::level::level_enum>(level));
+    module->level = level;
+  }
+  LogInfo(index, "[{}] Log level = {}", "Logger", level);
+}
+
+void LogNetworkError(const char* text, int code) {
+  LogError(LOG_OBJ, "[{}] {}, err = {}", "Network", text, code);
+}

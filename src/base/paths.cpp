@@ -1,0 +1,162 @@
+#include "base/paths.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <vector>
+
+#include "base/logger.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "base/unique_fd.h"
+
+namespace {
+
+// The desktop user reaches work directories inside the service's runtime directory by
+// name.
+mode_t RuntimeMode() {
+  return geteuid() == 0 ? 0711 : 0700;
+}
+
+bool MakeRuntimeDir(const std::string& path, bool in_shared_place) {
+  struct stat status;
+  if (mkdir(path.c_str(), RuntimeMode()) == 0) {
+    chmod(path.c_str(), RuntimeMode());
+    return true;
+  }
+  if (errno != EEXIST) return false;
+  // Where everybody may write, somebody else may have made it first.
+  if (in_shared_place)
+    return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
+           status.st_uid == geteuid();
+  return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+std::string FindRuntimePath() {
+  std::vector<std::string> places;
+  if (auto own = GetProcessEnv("XDG_RUNTIME_DIR"); own && !own->empty())
+    places.push_back(*own);
+  places.push_back("/run");
+  if (geteuid() == 0) places.push_back("/var/run");
+  places.insert(places.end(), {"/dev/shm", "/tmp"});
+
+  std::string path;
+  for (const auto& place : places) {
+    if (access(place.c_str(), W_OK | X_OK) != 0) continue;
+    bool shared = place == "/dev/shm" || place == "/tmp";
+    path = place + "/quillmere-streamer";
+    bool made = MakeRuntimeDir(path, shared);
+    if (made && IsKivEdition()) {
+      path += "/kiv";
+      made = MakeRuntimeDir(path, shared);
+    }
+    if (made) return path;
+    LogError(LOG_OBJ, "[{}] Failed to create dir {}", "GetRuntimePath", path);
+  }
+  return path;
+}
+
+std::string_view SkipBlanks(std::string_view text) {
+  size_t begin = text.find_first_not_of(" \t");
+  return begin == text.npos ? std::string_view() : text.substr(begin);
+}
+
+/// The value of a line `XDG_{name}_DIR="…"`, or an empty text.
+std::string UserDirValue(std::string_view line, const std::string& name,
+                         const char* home) {
+  std::string key = "XDG_" + name + "_DIR";
+  line = SkipBlanks(line);
+  if (!line.starts_with(key)) return "";
+  line = SkipBlanks(line.substr(key.size()));
+  if (!line.starts_with('=')) return "";
+  line = SkipBlanks(line.substr(1));
+  if (!line.starts_with('"')) return "";
+  line.remove_prefix(1);
+
+  std::string value;
+  if (line.starts_with("$HOME/")) {
+    value = std::string(home) + "/";
+    line.remove_prefix(6);
+  } else if (!line.starts_with('/')) {
+    return "";
+  }
+  for (size_t i = 0; i < line.size() && line[i] != '"'; ++i) {
+    if (line[i] == '\\' && i + 1 < line.size()) ++i;
+    value += line[i];
+  }
+  return value;
+}
+
+}  // namespace
+
+std::string GetExePath() {
+  // Read once: an update that replaces the file changes what the link says.
+  static const std::string path = [] {
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/exe", error).string();
+  }();
+  return path;
+}
+
+std::string GetExeDir() {
+  std::string path = GetExePath();
+  return path.substr(0, path.rfind('/') == path.npos ? 0 : path.rfind('/'));
+}
+
+bool IsKivEdition() {
+  std::string path = GetExePath();
+  return path.find("KIV", path.rfind('/') + 1) != path.npos;
+}
+
+std::string GetRuntimePath() {
+  static const std::string path = FindRuntimePath();
+  return path;
+}
+
+std::string CreateRuntimeTmpFile(const std::string& stem, const std::string& subdir,
+                                 int* fd) {
+  constexpr char tag[] = "CreateRuntimeTmpFile";
+  if (fd) *fd = -1;
+
+  std::string path = GetRuntimePath();
+  if (stem.empty()) {
+    path += "/" + subdir;
+  } else {
+    if (!subdir.empty()) {
+      path += "/" + subdir;
+      struct stat status;
+      if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) {
+        LogError(LOG_OBJ, "[{}] Failed creating folder {}", tag, path);
+        return "";
+      }
+      if (stat(path.c_str(), &status) != 0 || !S_ISDIR(status.st_mode)) {
+        LogError(LOG_OBJ, "[{}] {} exists and is regular file!", tag, path);
+        return "";
+      }
+    }
+    path += "/" + stem;
+  }
+  path += ".XXXXXX";
+
+  UniqueFd file(mkostemp(path.data(), O_CLOEXEC));
+  if (!file) {
+    LogError(LOG_OBJ, "[{}] mkstemp() failed: {}", tag, ErrnoToString(errno));
+    return "";
+  }
+  if (fd) *fd = file.release();
+  return path;
+}
+
+char* GetXdgUserDir(const char* home, const char* name, const char* fallback) {
+  std::ifstream file(std::string(home) + "/.config/user-dirs.dirs");
+  std::string found;
+  for (std::string line; std::getline(file, line);)
+    if (auto value = UserDirValue(line, name, home); !value.empty()) found = value;
+  if (!found.empty()) return strdup(found.c_str());
+  return fallback ? strdup(fallback) : nullptr;
+}
