@@ -28,10 +28,10 @@ class ActiveSessionMonitor : public boost::signals2::signal<void(unsigned int, u
  public:
   /// One report of the idle state to the back end.
   struct IdleReport {
-    int result = 0;          // what the request returned
-    int http_status = 0;     // 200: accepted
+    int result = 0;           // what the request returned
+    int http_status = 0;      // 200: accepted
     int back_end_result = 0;  // the answer's "result"
-    std::string answer;      // for the log
+    std::string answer;       // for the log
   };
   using IdleReporter = std::function<IdleReport(const std::string& token, uint64_t idle_seconds)>;
 
@@ -62,7 +62,7 @@ class ActiveSessionMonitor : public boost::signals2::signal<void(unsigned int, u
 
  private:
   ActiveSessionMonitor();
-  ~ActiveSessionMonitor() = delete;
+  ~ActiveSessionMonitor() override = default;
 
   void Run();
   void FollowActiveUser();

@@ -1,0 +1,134 @@
+#include "desktop/active_session_monitor.h"
+
+#include <unistd.h>
+
+#include <boost/asio/post.hpp>
+
+#include "base/base_thread.h"
+#include "base/boost_asio.h"
+#include "base/logger.h"
+#include "base/process.h"
+#include "base/registry.h"
+
+namespace Systemd {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kPollInterval = 1s;
+constexpr auto kIdleCheckInterval = 60s;
+/// How long after a user change the display is looked for again and again.
+constexpr auto kReconnectWindow = 30s;
+
+}  // namespace
+
+ActiveSessionMonitor& ActiveSessionMonitor::Instance() {
+  static auto* instance = new ActiveSessionMonitor;
+  return *instance;
+}
+
+ActiveSessionMonitor::ActiveSessionMonitor() {
+  std::lock_guard lock(mutex_);
+  uint32_t uid = 0;
+  if (FindActiveSession(&uid, &session_)) {
+    uid_ = uid;
+    SetupSessionEnv();
+  }
+  report_idle_ = Registry::Instance().ReadUint64("ReportIdle");
+}
+
+void ActiveSessionMonitor::Start() {
+  uid_changed_at_ = std::chrono::steady_clock::now();
+  if (geteuid() != 0) return;
+  ended_ = false;
+  thread_ = std::thread([this] {
+    Run();
+    std::lock_guard lock(run_mutex_);
+    ended_ = true;
+    run_changed_.notify_all();
+  });
+}
+
+void ActiveSessionMonitor::Stop() {
+  std::lock_guard lock(run_mutex_);
+  stop_ = true;
+  run_changed_.notify_all();
+}
+
+bool ActiveSessionMonitor::Join(std::chrono::milliseconds limit) {
+  std::unique_lock lock(run_mutex_);
+  if (!run_changed_.wait_for(lock, limit, [this] { return ended_; })) return false;
+  lock.unlock();
+  if (thread_.joinable()) thread_.join();
+  return true;
+}
+
+Session ActiveSessionMonitor::GetActiveSession() {
+  std::lock_guard lock(mutex_);
+  return session_;
+}
+
+void ActiveSessionMonitor::DisconnectX() { xcb_.Disconnect(); }
+
+void ActiveSessionMonitor::OnAccessToken(const std::string& token) {
+  std::lock_guard lock(token_mutex_);
+  access_token_ = token;
+}
+
+void ActiveSessionMonitor::Run() {
+  SetThreadName("DetActivSession");
+  LogDebug(LOG_QMF, "[Systemd] ActiveSessionMonitor thread started");
+  std::unique_lock lock(run_mutex_);
+  while (!stop_) {
+    lock.unlock();
+    try {
+      FollowActiveUser();
+      PostIdleCheck();
+    } catch (const std::exception& error) {
+      LogError(LOG_QMF, "[Systemd] ActiveSessionMonitor caught exception: {}", error.what());
+    }
+    lock.lock();
+    run_changed_.wait_for(lock, kPollInterval, [this] { return stop_; });
+  }
+  LogDebug(LOG_QMF, "[Systemd] ActiveSessionMonitor thread stopped");
+}
+
+void ActiveSessionMonitor::FollowActiveUser() {
+  if (std::chrono::steady_clock::now() - uid_changed_at_ < kReconnectWindow && !xcb_.Connected()) {
+    std::lock_guard lock(mutex_);
+    SetupSessionEnv();
+  }
+
+  uint32_t uid = -1;
+  if (!FindActiveSession(&uid, nullptr) || uid == uid_) return;
+  xcb_.Disconnect();
+  UnsetProcessEnv("DISPLAY");
+  UnsetProcessEnv("XAUTHORITY");
+  if (uid == uint32_t(-1)) return;
+
+  uint32_t previous = uid_;
+  {
+    std::lock_guard lock(mutex_);
+    FindActiveSession(nullptr, &session_);
+    LogInfo(LOG_QMF,
+            "[Systemd] ActiveSessionMonitor detected UID changed from {} to {}, seat = {}, "
+            "session = {}, user = {}",
+            previous, uid, session_.seat, session_.id, session_.user);
+    uid_changed_at_ = std::chrono::steady_clock::now();
+  }
+  mutter_failures_ = 0;
+  uid_ = uid;
+  (*this)(uid, previous);
+}
+
+void ActiveSessionMonitor::PostIdleCheck() {
+  auto pool = GLOBAL_ASIO;
+  auto now = std::chrono::steady_clock::now();
+  auto last = last_idle_check_.load();
+  bool due = last == std::chrono::steady_clock::time_point() || now - last > kIdleCheckInterval;
+  if (!due || !pool || pool->stopped()) return;
+  last_idle_check_ = now;
+  boost::asio::post(pool->context(), [this] { CheckIdle(); });
+}
+
+}  // namespace Systemd

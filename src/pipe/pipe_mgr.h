@@ -1,0 +1,57 @@
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "base/base_thread.h"
+#include "base/unique_fd.h"
+#include "pipe/pipe_messages.h"
+
+/// The service's end of one connected local program.
+///
+/// Its own thread cuts the stream into messages and hands them to the handler one by one;
+/// any thread may send. Owned by a shared_ptr, as a rule that of g_PipeMgrs. A pipe runs
+/// once: a program that connects again gets a new one.
+class PipeMgr : public CBaseThread {
+ public:
+  /// `data` is null without data; otherwise a zero byte follows its `size` bytes. Valid
+  /// during the call only.
+  using Handler =
+      std::function<void(PIPE_TYPE pipe, int type, int cmd_id, const char* data, size_t size)>;
+
+  PipeMgr(PIPE_TYPE type, UniqueFd socket, uint32_t peer_uid, Handler handler);
+  ~PipeMgr() override;
+
+  /// Ends the reading and waits for a message being handled, unless that handler is the
+  /// caller. The connection itself stays open until the pipe is destroyed, so the program
+  /// does not take it for the end of the service.
+  void Stop();
+
+  enum class Sent { kAll, kNoHeader, kNoData };
+  /// Sends one whole message. A program that does not read for 2 s loses its connection.
+  Sent Send(int type, int cmd_id, std::string_view data);
+
+  /// Whether messages of the program are still being read.
+  bool running() const { return CBaseThread::running() && !stop_requested(); }
+  const std::string& name() const { return name_; }
+  uint32_t peer_uid() const { return peer_uid_; }
+
+ private:
+  void Run() override;
+  bool ReceiveMessage();
+  bool Receive(char* data, size_t size);
+  bool SendAll(std::string_view data);
+
+  const PIPE_TYPE type_;
+  const std::string name_;
+  const uint32_t peer_uid_;
+  const Handler handler_;
+  const UniqueFd wake_;    // readable once Stop was called
+  std::mutex send_mutex_;  // one message at a time; held to close socket_
+  UniqueFd socket_;        // closed by the reading thread only
+};
+
+/// "GUI", "AGENT" or "CHAT".
+const char* PipeName(PIPE_TYPE type);
