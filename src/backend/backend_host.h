@@ -3,8 +3,6 @@
 #include <cstdint>
 #include <string>
 
-/// Version of the program as the cloud knows it.
-inline constexpr char kProgramVersion[] = "3.8.2.0";
 /// The gateway whose address the user enters: no regions, no statistics.
 inline constexpr uint32_t kGatewayServerId = 245;
 

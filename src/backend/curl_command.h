@@ -55,9 +55,8 @@ class CurlCommand {
   ProxyInfo proxy;
 
  private:
-  void Build();
-  std::string CommandLine() const;
-  CurlCommand Masked() const;
+  void ChooseProxy();
+  std::string CommandLine(bool masked) const;
   bool Config(std::string& config) const;
 
   std::string user_;
@@ -70,10 +69,6 @@ class CurlCommand {
   std::vector<std::string> options_;
   bool verify_ = true;
 };
-
-/// A text for a log: the values of all fields that hold a secret (tokens, passwords, relay
-/// keys, team and deployment codes ...) become "******", in JSON, forms and URLs alike.
-std::string MaskSecrets(const std::string& text);
 
 /// True when the installation's public web page answers.
 bool CheckInternetConnectivity();

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "base/json.h"
+#include "base/json_parse_ext.h"
 
 /// The host names of one region.
 struct RegionFqdn {
@@ -19,15 +19,14 @@ struct RegionFqdn {
   std::string tracking_cas;
 };
 
-/// The region table: the device's own region at the top level, the others in a list. Missing
-/// members read as empty texts.
-class CRegionInfo {
+/// The region table: the device's own region at the top level, the others in a list.
+class CRegionInfo : public CJsonParseExt {
  public:
   /// `parent_key`: read the members of this object of the document instead of the top level.
-  explicit CRegionInfo(const std::string& text, std::string parent_key = "");
-  explicit CRegionInfo(Json root, std::string parent_key = "");
-
-  bool IsParsed() const { return !root_.is_null(); }
+  explicit CRegionInfo(const std::string& text, std::string parent_key = "")
+      : CJsonParseExt(text), parent_key_(std::move(parent_key)) {}
+  explicit CRegionInfo(const Json& root, std::string parent_key = "")
+      : CJsonParseExt(root), parent_key_(std::move(parent_key)) {}
 
   std::string GetAppVersion() const;
   void SetAppVersion(const std::string& version);
@@ -40,16 +39,15 @@ class CRegionInfo {
   bool HasCapability(int kind) const;
   int GetAssociatedRegions(std::vector<std::string>& regions) const;
 
+  /// False for a value that is no region or has no API host.
   static bool FillRegionFqdn(const Json& value, RegionFqdn& record);
   bool GetCurrentRegion(RegionFqdn& record) const;
   /// All regions of that code, all regions for an empty one. Returns their number.
   int QueryRegions(std::vector<RegionFqdn>& regions, const std::string& region_code) const;
 
  private:
-  const Json& Member(const char* key) const;
-  std::string Text(const char* key) const;
+  std::string Text(const char* key) const { return GetText(parent_key_, key); }
 
-  Json root_;
   std::string parent_key_;
 };
 

@@ -20,8 +20,9 @@ uint8_t DetectInfraGen(uint32_t server_id, uint8_t lower, uint8_t upper);
 std::string DownloadRegionTable(const std::string& host, uint16_t port);
 
 /// The hosts of the device's region, from the local table or, when that is missing, stale or
-/// lacks the region, from the look-up service. A deployment code (upper-cased here) moves the
+/// lacks the region, from the look-up service. A deployment code moves the
 /// device to the code's region.
 /// When no allowed generation answers, the result is true and the api host a text that
 /// resolves nowhere, so that no request leaves the device. Blocks for up to half a minute.
-bool LookupRegion(uint32_t server_id, RegionFqdn& record, std::string& deploy_code, bool save);
+bool LookupRegion(uint32_t server_id, RegionFqdn& record, std::string deploy_code = "",
+                  bool save = true);

@@ -1,0 +1,314 @@
+#include "backend/curl_command.h"
+
+#include <fcntl.h>
+#include <glib.h>
+#include <poll.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <charconv>
+#include <cstdio>
+
+#include "backend/backend_host.h"
+#include "backend/mask_secrets.h"
+#include "base/base_thread.h"
+#include "base/logger.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "base/unique_fd.h"
+
+namespace {
+
+constexpr const char* kMethods[] = {"GET", "POST", "PUT", "DELETE"};
+constexpr const char* kContentTypes[] = {"", "Content-Type: application/x-www-form-urlencoded",
+                                         "Content-Type: application/json"};
+constexpr char kWriteOut[] = " http_code:%{http_code}";
+constexpr char kMask[] = "******";
+constexpr int kBodyFd = 3;  // where curl finds the body: its configuration limits a line's length
+constexpr int kInterruptPollMs = 250;
+
+std::string Quote(const std::string& text) {
+  std::string quoted = "\"";
+  for (char c : text) {
+    if (c == '\\' || c == '"' || c == '$' || c == '`') quoted += '\\';
+    quoted += c;
+  }
+  return quoted + '"';
+}
+
+/// One line of curl's configuration.
+std::string ConfigLine(const std::string& option, const std::string& value) {
+  std::string line = option + " = \"";
+  for (char c : value) {
+    switch (c) {
+      case '\\': line += "\\\\"; break;
+      case '"': line += "\\\""; break;
+      case '\n': line += "\\n"; break;
+      case '\r': line += "\\r"; break;
+      case '\t': line += "\\t"; break;
+      case '\v': line += "\\v"; break;
+      default: line += c;
+    }
+  }
+  return line + "\"\n";
+}
+
+/// Options as on a command line, written as configuration. False when a quote is missing.
+bool AddOptions(const std::string& options, std::string& config) {
+  int count = 0;
+  char** words = nullptr;
+  GError* error = nullptr;
+  if (!g_shell_parse_argv(options.c_str(), &count, &words, &error)) {
+    const bool empty = g_error_matches(error, G_SHELL_ERROR, G_SHELL_ERROR_EMPTY_STRING);
+    g_clear_error(&error);
+    return empty;
+  }
+  for (int i = 0; i < count; ++i) {
+    const std::string option = words[i];
+    const std::string next = i + 1 < count ? words[i + 1] : "-option";
+    if (next == "-" || !next.starts_with('-')) {
+      config += ConfigLine(option, next);
+      ++i;
+    } else {
+      config += option + "\n";
+    }
+  }
+  g_strfreev(words);
+  return true;
+}
+
+/// A file in memory that holds the text. Nobody but this user's processes can reach it.
+UniqueFd MemoryFile(const char* name, const std::string& text) {
+  UniqueFd file(memfd_create(name, MFD_CLOEXEC));
+  for (size_t done = 0; file && done < text.size();) {
+    ssize_t written = write(file.get(), text.data() + done, text.size() - done);
+    if (written <= 0) return UniqueFd();
+    done += written;
+  }
+  if (file) lseek(file.get(), 0, SEEK_SET);
+  return file;
+}
+
+/// Starts a program with the given standard input; `output` receives all that it prints.
+/// Returns errno, 0 on success.
+int Spawn(const std::vector<const char*>& arguments, int input, int body, UniqueFd& output,
+          pid_t& pid) {
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) return errno;
+  output.reset(ends[0]);
+  UniqueFd write_end(ends[1]);
+
+  posix_spawn_file_actions_t actions;
+  posix_spawn_file_actions_init(&actions);
+  posix_spawn_file_actions_adddup2(&actions, input, STDIN_FILENO);
+  posix_spawn_file_actions_adddup2(&actions, write_end.get(), STDOUT_FILENO);
+  posix_spawn_file_actions_adddup2(&actions, write_end.get(), STDERR_FILENO);
+  if (body >= 0) posix_spawn_file_actions_adddup2(&actions, body, kBodyFd);
+
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  sigset_t none, defaults;
+  sigemptyset(&none);
+  sigemptyset(&defaults);
+  sigaddset(&defaults, SIGPIPE);
+  posix_spawnattr_setsigmask(&attributes, &none);
+  posix_spawnattr_setsigdefault(&attributes, &defaults);
+  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+
+  int result;
+  {
+    EnvironmentLock lock;
+    result = posix_spawnp(&pid, arguments[0], &actions, &attributes,
+                          const_cast<char**>(arguments.data()), environ);
+  }
+  posix_spawnattr_destroy(&attributes);
+  posix_spawn_file_actions_destroy(&actions);
+  return result;
+}
+
+/// Everything until the writer is gone. False when this thread was told to stop waiting.
+bool ReadAll(int fd, std::string& text) {
+  char buffer[4095];
+  while (true) {
+    pollfd readable = {fd, POLLIN, 0};
+    if (poll(&readable, 1, kInterruptPollMs) <= 0) {
+      if (ThreadInterrupted()) return false;
+      continue;
+    }
+    ssize_t size = read(fd, buffer, sizeof buffer);
+    if (size == 0) return true;
+    if (size > 0) text.append(buffer, size);
+    else if (errno != EINTR) return true;
+  }
+}
+
+/// -1, and a line on standard error, for a text that is no number.
+int ToNumber(const std::string& text) {
+  int number = 0;
+  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (error == std::errc()) return number;
+  fprintf(stderr, "Failed to convert %s to int: %s\n", text.c_str(),
+          std::make_error_code(error).message().c_str());
+  return -1;
+}
+
+/// Takes curl's status line off the end of its output.
+uint32_t TakeHttpStatus(std::string& output) {
+  const size_t begin = output.rfind("http_code");
+  if (begin == std::string::npos) return 0;
+  const size_t colon = output.find(':', begin);
+  const int status = colon == std::string::npos ? 0 : ToNumber(output.substr(colon + 1, 3));
+  output.erase(begin);
+  return status > 0 ? status : 0;
+}
+
+/// curl's error code from its message, which begins "curl: (28) ".
+int FindError(const std::string& output, std::string& error) {
+  const size_t begin = output.find("curl");
+  if (begin == std::string::npos) return 0;
+  error = output.substr(begin);
+  const size_t open = error.find('(');
+  const size_t close = error.find(')');
+  if (open == std::string::npos || close == std::string::npos || close < open) return -1;
+  return ToNumber(error.substr(open + 1, close - open - 1));
+}
+
+}  // namespace
+
+void CurlCommand::SetMethod(uint32_t method) {
+  if (method <= DELETE) method_ = method;
+}
+
+void CurlCommand::SetContentType(uint32_t content_type) {
+  if (content_type <= JSON) content_type_ = content_type;
+}
+
+std::string CurlCommand::GetCommand() {
+  ChooseProxy();
+  return CommandLine(false);
+}
+
+std::string CurlCommand::GetMaskedCommand() {
+  ChooseProxy();
+  return CommandLine(true);
+}
+
+void CurlCommand::ChooseProxy() {
+  if (proxy.IsValid()) return;
+  if (ProxyInfo selected = GetCloudProxySettings().Selected(); selected.IsValid())
+    proxy = std::move(selected);
+}
+
+std::string CurlCommand::CommandLine(bool masked) const {
+  auto safe = [masked](const std::string& text) { return masked ? MaskSecrets(text) : text; };
+  std::string command;
+  if (!user_.empty()) command += "runuser -u " + Quote(user_) + " -- ";
+  command += "curl";
+  if (proxy.IsValid()) {
+    command += " --proxy " +
+               Quote(proxy.scheme + "://" + proxy.host + ":" + std::to_string(proxy.port));
+    if (std::string account = proxy.GetUserInfo(); !account.empty()) {
+      if (proxy.auth_scheme.empty() || proxy.auth_scheme == "basic") command += " --proxy-basic";
+      if (proxy.auth_scheme == "ntlm") command += " --proxy-ntlm";
+      command += " --proxy-user " + (masked ? kMask : Quote(account));
+    }
+  }
+  command += std::string(" -w '") + kWriteOut + "' -sS --connect-timeout " +
+             std::to_string(connect_timeout_) + " --request " + kMethods[method_] + " -1";
+  if (content_type_ != NONE)
+    command += std::string(" -H \"") + kContentTypes[content_type_] + "\"";
+  if (!data_.empty()) command += " --data " + Quote(safe(data_));
+  for (const std::string& header : headers_) {
+    const size_t colon = header.find(':');
+    const bool secret = masked && g_ascii_strncasecmp(header.c_str(), "Authorization:", 14) == 0;
+    command += " -H " + Quote(secret ? header.substr(0, colon + 1) + " " + kMask : header);
+  }
+  for (const std::string& option : options_) command += " " + safe(option);
+  return command + " " + Quote(safe(url_)) + " 2>&1";
+}
+
+// The same request as the command line above, in the form of curl's configuration file.
+bool CurlCommand::Config(std::string& config) const {
+  config = "silent\nshow-error\n";
+  if (proxy.IsValid()) {
+    config += ConfigLine("proxy",
+                         proxy.scheme + "://" + proxy.host + ":" + std::to_string(proxy.port));
+    if (std::string account = proxy.GetUserInfo(); !account.empty()) {
+      if (proxy.auth_scheme.empty() || proxy.auth_scheme == "basic") config += "proxy-basic\n";
+      if (proxy.auth_scheme == "ntlm") config += "proxy-ntlm\n";
+      config += ConfigLine("proxy-user", account);
+    }
+  }
+  config += ConfigLine("write-out", kWriteOut) +
+            ConfigLine("connect-timeout", std::to_string(connect_timeout_)) +
+            ConfigLine("request", kMethods[method_]) + "tlsv1\ngloboff\n";
+  if (content_type_ != NONE) config += ConfigLine("header", kContentTypes[content_type_]);
+  if (!data_.empty())
+    config += ConfigLine("data-binary", "@/proc/self/fd/" + std::to_string(kBodyFd));
+  for (const std::string& header : headers_)
+    if (!header.starts_with('@')) config += ConfigLine("header", header);  // "@": names a file
+  for (const std::string& options : options_)
+    if (!AddOptions(options, config)) return false;
+  config += ConfigLine("url", url_);
+  return config.find('\0') == std::string::npos;
+}
+
+int CurlCommand::Run(std::string& error, uint32_t& http_status, std::string& response) {
+  ChooseProxy();
+  error.clear();
+  http_status = 0;
+  response.clear();
+
+  std::string config;
+  if (!Config(config)) {
+    error = ErrnoToString(EINVAL);
+    return -1;
+  }
+  UniqueFd input = MemoryFile("request", config);
+  UniqueFd body = data_.empty() ? UniqueFd() : MemoryFile("body", data_);
+  if (!input || (!data_.empty() && !body)) {
+    error = ErrnoToString(errno);
+    return -1;
+  }
+  std::vector<const char*> arguments;
+  if (!user_.empty()) arguments = {"runuser", "-u", user_.c_str(), "--"};
+  arguments.insert(arguments.end(), {"curl", "--config", "-", nullptr});
+  UniqueFd output;
+  pid_t pid = 0;
+  if (int failure = Spawn(arguments, input.get(), body.get(), output, pid); failure != 0) {
+    error = ErrnoToString(failure);
+    return -1;
+  }
+
+  const bool complete = ReadAll(output.get(), response);
+  if (!complete) kill(pid, SIGTERM);
+  while (waitpid(pid, nullptr, 0) < 0 && errno == EINTR) {
+  }
+  if (!complete) {
+    response.clear();
+    error = ErrnoToString(ECANCELED);
+    return -1;
+  }
+  http_status = TakeHttpStatus(response);
+  const int result = FindError(response, error);
+  if (ShouldLog(LOG_OBJ, spdlog::level::trace))
+    LogTrace(LOG_OBJ,
+             "[{}] ({}:{}) \n{}\n\ncurl_ret = {}, http_status_code = {}, response =\n{}\n", "Run",
+             __FILE__, __LINE__, CommandLine(true), result, http_status, MaskSecrets(response));
+  return result;
+}
+
+bool CheckInternetConnectivity() {
+  CurlCommand curl;
+  curl.SetUrl(InstallSetting("ConnectivityCheckUrl"));
+  curl.SetConnectTimeout(10);
+  curl.SetOptions({"--max-time 20"});
+  std::string error, response;
+  uint32_t http_status = 0;
+  curl.Run(error, http_status, response);
+  return http_status == 200;
+}
