@@ -40,9 +40,7 @@ std::string Dump(const OrderedJson& document) {
   return document.dump(-1, ' ', false, OrderedJson::error_handler_t::replace);
 }
 
-uint32_t ServerId() {
-  return static_cast<uint32_t>(Registry::Instance().ReadInt("CloudServerID"));
-}
+uint32_t ServerId() { return static_cast<uint32_t>(Registry::Instance().ReadInt("CloudServerID")); }
 
 bool HasControlCharacter(const std::string& text) {
   return std::any_of(text.begin(), text.end(),
@@ -79,8 +77,7 @@ void CBackendApi::Prepare(const Request& request) {
   base_url_ = fmt::format("https://{}:{}", host_, port_);
 
   std::vector<std::string> headers = {
-      MakeAuthorizationHeader(user_, password_, access_token_),
-      "User-Agent: " + GetUserAgent(),
+      MakeAuthorizationHeader(user_, password_, access_token_), "User-Agent: " + GetUserAgent(),
       "Date: " + FormatTime("%a, %d %b %Y %T %Z", false, time(nullptr)),
       "X-QL-DevUUID: " + Registry::Instance().ReadString("ServerUUID"),
       fmt::format("Host: {}:{}", host_, port_)};
@@ -123,9 +120,8 @@ int CBackendApi::SendApi(uint32_t& http_status, Json& answer, const Request& req
   answer = ParseJson(response).value_or(Json(Json::value_t::discarded));
   const uint64_t api_result = JsonToUInt64(JsonMember(answer, "result"));
   if (http_status != 200 || api_result != kSuccess)
-    LogError(LOG_OBJ,
-             "[{}] {}\n\nhttp_status_code = {}, api_result = {}, http_response = {}\n\n", "SendApi",
-             curl_.GetMaskedCommand(), http_status, api_result, MaskSecrets(response));
+    LogError(LOG_OBJ, "[{}] {}\n\nhttp_status_code = {}, api_result = {}, http_response = {}\n\n",
+             "SendApi", curl_.GetMaskedCommand(), http_status, api_result, MaskSecrets(response));
   return result;
 }
 
@@ -148,9 +144,8 @@ int CBackendApi::VerifyUser(uint32_t& http_status, Json& answer, const std::stri
                   .content_type = CurlCommand::FORM});
 }
 
-int CBackendApi::RefreshToken(uint32_t& http_status, Json& answer,
-                              const std::string& refresh_token, const std::string& email,
-                              const std::string& dev_uuid) {
+int CBackendApi::RefreshToken(uint32_t& http_status, Json& answer, const std::string& refresh_token,
+                              const std::string& email, const std::string& dev_uuid) {
   if (refresh_token.empty() || email.empty() || dev_uuid.empty()) return kRefused;
   return SendApi(http_status, answer,
                  {.path = "/refresh_token",
@@ -214,8 +209,7 @@ int CBackendApi::CreateServiceToken(uint32_t& http_status, Json& answer, uint32_
                  {.path = "/service",
                   .query = fmt::format("category={}&mode={}&kind={}&dev_uuid={}&status={}",
                                        category, mode, kind, dev_uuid, status) +
-                           Optional("token", token) +
-                           Optional("target_dev_uuid", target_dev_uuid) +
+                           Optional("token", token) + Optional("target_dev_uuid", target_dev_uuid) +
                            Optional("team_code", team_code),
                   .method = CurlCommand::POST,
                   .content_type = CurlCommand::FORM});
@@ -249,18 +243,17 @@ int CBackendApi::GetRelayInfo(uint32_t& http_status, Json& answer, const std::st
       return kRefused;
     }
   }
-  return SendApi(http_status, answer,
-                 {.path = "/relay",
-                  .query = fmt::format("dev_uuid={}&gen={}", dev_uuid, generation) +
-                           Optional("qmc_dev_uuid", qmc_dev_uuid) +
-                           Optional("category", category) + Optional("zone", zone) +
-                           Optional("team_code", IsKivEdition() ? team_code : "") +
-                           Optional("relayfe", Base64Encode(relay_fe)) +
-                           Optional("region", region) + Optional("provider", provider) +
-                           Optional("tier", tier),
-                  .method = CurlCommand::POST,
-                  .content_type = CurlCommand::FORM,
-                  .relay_host = true});
+  return SendApi(
+      http_status, answer,
+      {.path = "/relay",
+       .query = fmt::format("dev_uuid={}&gen={}", dev_uuid, generation) +
+                Optional("qmc_dev_uuid", qmc_dev_uuid) + Optional("category", category) +
+                Optional("zone", zone) + Optional("team_code", IsKivEdition() ? team_code : "") +
+                Optional("relayfe", Base64Encode(relay_fe)) + Optional("region", region) +
+                Optional("provider", provider) + Optional("tier", tier),
+       .method = CurlCommand::POST,
+       .content_type = CurlCommand::FORM,
+       .relay_host = true});
 }
 
 int CBackendApi::Deploy(uint32_t& http_status, Json& answer, const std::string& code, bool reset) {
@@ -285,10 +278,10 @@ int CBackendApi::ReportSessionLog(uint32_t& http_status, Json& answer, uint32_t 
   std::string query =
       fmt::format("category={}&progress={}&result={}&qmc_dev_uuid={}&qms_dev_uuid={}&session_id={}",
                   category, progress, result, qmc_dev_uuid, qms_dev_uuid, session_id) +
-      Optional("option", option) + Optional("item", UriEscape(item)) +
-      Optional("amount", amount) + Optional("uptime", uptime) +
-      Optional("qmc_user", UriEscape(qmc_user)) + Optional("qmc_name", UriEscape(qmc_name)) +
-      Optional("qms_user", UriEscape(qms_user)) + Optional("qms_name", UriEscape(qms_name));
+      Optional("option", option) + Optional("item", UriEscape(item)) + Optional("amount", amount) +
+      Optional("uptime", uptime) + Optional("qmc_user", UriEscape(qmc_user)) +
+      Optional("qmc_name", UriEscape(qmc_name)) + Optional("qms_user", UriEscape(qms_user)) +
+      Optional("qms_name", UriEscape(qms_name));
   LogDebug(LOG_OBJ, "[{}] {}", "ReportSessionLog", query);
   return SendApi(http_status, answer,
                  {.path = "/session",
@@ -318,11 +311,11 @@ int CBackendApi::CheckUpdate(uint32_t& http_status, Json& answer, const std::str
   const bool gateway = ServerId() == kGatewayServerId;
   if (dev_uuid.empty() || (product_code.empty() && !gateway)) return kRefused;
   curl_.SetConnectTimeout(kShortTimeout);
-  return SendApi(http_status, answer,
-                 {.path = "/check_update",
-                  .query = (gateway ? "" : "product_code=" + product_code + "&") +
-                           "dev_uuid=" + dev_uuid,
-                  .content_type = CurlCommand::FORM});
+  return SendApi(
+      http_status, answer,
+      {.path = "/check_update",
+       .query = (gateway ? "" : "product_code=" + product_code + "&") + "dev_uuid=" + dev_uuid,
+       .content_type = CurlCommand::FORM});
 }
 
 int CBackendApi::ReportStatus(uint32_t& http_status, Json& answer, const OrderedJson& document) {
@@ -410,15 +403,15 @@ int CBackendApi::UploadLogFiles(const std::string& session_code, const std::stri
   return static_cast<int>(http_status);
 }
 
-int CBackendApi::UploadLogReportResult(const std::string& dev_uuid,
-                                       const std::string& session_code, int result) {
+int CBackendApi::UploadLogReportResult(const std::string& dev_uuid, const std::string& session_code,
+                                       int result) {
   if (dev_uuid.empty() || session_code.empty() || result < 1 || result > 99999) return 0;
   uint32_t http_status = 0;
   Json answer;
   SendApi(http_status, answer,
           {.path = "/upload_log",
-           .query = fmt::format("dev_uuid={}&session_code={}&result={}", dev_uuid, session_code,
-                                result),
+           .query =
+               fmt::format("dev_uuid={}&session_code={}&result={}", dev_uuid, session_code, result),
            .method = CurlCommand::PUT,
            .content_type = CurlCommand::FORM});
   if (JsonToUInt64(JsonMember(answer, "result")) != kSuccess)

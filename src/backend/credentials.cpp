@@ -45,7 +45,9 @@ std::vector<SessionKey> ParseKeys(const std::string& text) {
 }
 
 /// Tokens are kept with three characters that tell their form.
-std::string WithoutPrefix(const std::string& token) { return token.size() > 3 ? token.substr(3) : ""; }
+std::string WithoutPrefix(const std::string& token) {
+  return token.size() > 3 ? token.substr(3) : "";
+}
 
 }  // namespace
 

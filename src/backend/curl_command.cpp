@@ -45,13 +45,26 @@ std::string ConfigLine(const std::string& option, const std::string& value) {
   std::string line = option + " = \"";
   for (char c : value) {
     switch (c) {
-      case '\\': line += "\\\\"; break;
-      case '"': line += "\\\""; break;
-      case '\n': line += "\\n"; break;
-      case '\r': line += "\\r"; break;
-      case '\t': line += "\\t"; break;
-      case '\v': line += "\\v"; break;
-      default: line += c;
+      case '\\':
+        line += "\\\\";
+        break;
+      case '"':
+        line += "\\\"";
+        break;
+      case '\n':
+        line += "\\n";
+        break;
+      case '\r':
+        line += "\\r";
+        break;
+      case '\t':
+        line += "\\t";
+        break;
+      case '\v':
+        line += "\\v";
+        break;
+      default:
+        line += c;
     }
   }
   return line + "\"\n";
@@ -141,8 +154,10 @@ bool ReadAll(int fd, std::string& text) {
     }
     ssize_t size = read(fd, buffer, sizeof buffer);
     if (size == 0) return true;
-    if (size > 0) text.append(buffer, size);
-    else if (errno != EINTR) return true;
+    if (size > 0)
+      text.append(buffer, size);
+    else if (errno != EINTR)
+      return true;
   }
 }
 
@@ -209,8 +224,8 @@ std::string CurlCommand::CommandLine(bool masked) const {
   if (!user_.empty()) command += "runuser -u " + Quote(user_) + " -- ";
   command += "curl";
   if (proxy.IsValid()) {
-    command += " --proxy " +
-               Quote(proxy.scheme + "://" + proxy.host + ":" + std::to_string(proxy.port));
+    command +=
+        " --proxy " + Quote(proxy.scheme + "://" + proxy.host + ":" + std::to_string(proxy.port));
     if (std::string account = proxy.GetUserInfo(); !account.empty()) {
       if (proxy.auth_scheme.empty() || proxy.auth_scheme == "basic") command += " --proxy-basic";
       if (proxy.auth_scheme == "ntlm") command += " --proxy-ntlm";
@@ -219,8 +234,7 @@ std::string CurlCommand::CommandLine(bool masked) const {
   }
   command += std::string(" -w '") + kWriteOut + "' -sS --connect-timeout " +
              std::to_string(connect_timeout_) + " --request " + kMethods[method_] + " -1";
-  if (content_type_ != NONE)
-    command += std::string(" -H \"") + kContentTypes[content_type_] + "\"";
+  if (content_type_ != NONE) command += std::string(" -H \"") + kContentTypes[content_type_] + "\"";
   if (!data_.empty()) command += " --data " + Quote(safe(data_));
   for (const std::string& header : headers_) {
     const size_t colon = header.find(':');
@@ -235,8 +249,8 @@ std::string CurlCommand::CommandLine(bool masked) const {
 bool CurlCommand::Config(std::string& config) const {
   config = "silent\nshow-error\n";
   if (proxy.IsValid()) {
-    config += ConfigLine("proxy",
-                         proxy.scheme + "://" + proxy.host + ":" + std::to_string(proxy.port));
+    config +=
+        ConfigLine("proxy", proxy.scheme + "://" + proxy.host + ":" + std::to_string(proxy.port));
     if (std::string account = proxy.GetUserInfo(); !account.empty()) {
       if (proxy.auth_scheme.empty() || proxy.auth_scheme == "basic") config += "proxy-basic\n";
       if (proxy.auth_scheme == "ntlm") config += "proxy-ntlm\n";
@@ -296,9 +310,9 @@ int CurlCommand::Run(std::string& error, uint32_t& http_status, std::string& res
   http_status = TakeHttpStatus(response);
   const int result = FindError(response, error);
   if (ShouldLog(LOG_OBJ, spdlog::level::trace))
-    LogTrace(LOG_OBJ,
-             "[{}] ({}:{}) \n{}\n\ncurl_ret = {}, http_status_code = {}, response =\n{}\n", "Run",
-             __FILE__, __LINE__, CommandLine(true), result, http_status, MaskSecrets(response));
+    LogTrace(LOG_OBJ, "[{}] ({}:{}) \n{}\n\ncurl_ret = {}, http_status_code = {}, response =\n{}\n",
+             "Run", __FILE__, __LINE__, CommandLine(true), result, http_status,
+             MaskSecrets(response));
   return result;
 }
 

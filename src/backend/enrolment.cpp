@@ -63,8 +63,8 @@ bool UpdateInfraGen(const Json& settings, bool print) {
   }
   const uint32_t newest = status >> 24, oldest = status >> 16 & 0xFF, enforced = status >> 8 & 0xFF;
   if (oldest > enforced || enforced > newest || (status & 0xFF) >= enforced) return true;
-  Fail(UNREACHABLE,
-       "Failed to connect servers, infra_gen enforced = " + std::to_string(enforced), print);
+  Fail(UNREACHABLE, "Failed to connect servers, infra_gen enforced = " + std::to_string(enforced),
+       print);
   return false;
 }
 
@@ -149,8 +149,8 @@ int VerifyDeployCode(std::string code, bool print, std::vector<std::string>& mes
   Json answer;
   CBackendApi().Deploy(http_status, answer, code, reset);
   if (http_status != 200)
-    return Fail(UNREACHABLE,
-                "Failed to deploy, http_status_code = " + std::to_string(http_status), print);
+    return Fail(UNREACHABLE, "Failed to deploy, http_status_code = " + std::to_string(http_status),
+                print);
   if (!answer.is_discarded())
     LogInfo(LOG_OBJ, "[{}] Deployment response = \n{}", kTag, MaskSecrets(answer.dump()));
   if (const Json& texts = JsonMember(answer, "messages"); texts.is_array()) {

@@ -9,7 +9,7 @@ namespace {
 constexpr char kMask[] = "******";
 
 // Parts of field names whose value is a secret.
-#define SECRET_NAMES                                                                    \
+#define SECRET_NAMES                                                                  \
   "token|password|pwd|qms_key|relay_key|rmm_code|team_code|deploy_code|session_code|" \
   "share_code"
 
@@ -32,9 +32,9 @@ std::string Replace(GRegex* regex, const std::string& text) {
 
 /// Forms, URLs and JSON that is cut off or quoted: hides too much rather than too little.
 std::string MaskText(const std::string& text) {
-  static GRegex* const fields =
-      Compile("((?:" SECRET_NAMES
-              ")[\\w.%\\]-]*+\\\\*\"?\\s*[=:]\\s*)(?:\\\\*\"(?:[^\"\\\\]|\\\\.)*+(?:\"|$)|[^&\\s\"]+)");
+  static GRegex* const fields = Compile(
+      "((?:" SECRET_NAMES
+      ")[\\w.%\\]-]*+\\\\*\"?\\s*[=:]\\s*)(?:\\\\*\"(?:[^\"\\\\]|\\\\.)*+(?:\"|$)|[^&\\s\"]+)");
   static GRegex* const paths = Compile("(/(?:deploy|team)/)[^/?&\\s\"]+");
   return Replace(paths, Replace(fields, text));
 }

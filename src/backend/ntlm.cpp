@@ -74,8 +74,8 @@ bool Des(const uint8_t* key, const uint8_t* text, std::string& out) {
   const OSSL_PARAM parameters[] = {OSSL_PARAM_construct_uint32("padding", &padding),
                                    OSSL_PARAM_construct_end()};
   LIB_CRYPTO::Bytes secret;
-  if (LIB_CRYPTO::EncryptSymmetric("DES-ECB", std::span(text, 8), secret, spread, {},
-                                   parameters) != 8)
+  if (LIB_CRYPTO::EncryptSymmetric("DES-ECB", std::span(text, 8), secret, spread, {}, parameters) !=
+      8)
     return false;
   out.append(secret.begin(), secret.end());
   return true;

@@ -49,8 +49,8 @@ class Connection {
 
  private:
   bool Wait(short event) {
-    const auto left = std::chrono::ceil<std::chrono::milliseconds>(
-        deadline_ - std::chrono::steady_clock::now());
+    const auto left =
+        std::chrono::ceil<std::chrono::milliseconds>(deadline_ - std::chrono::steady_clock::now());
     pollfd socket = {fd_, event, 0};
     return left.count() > 0 && poll(&socket, 1, static_cast<int>(left.count())) > 0;
   }
@@ -79,8 +79,7 @@ class Connection {
 
   const int fd_;
   std::string target_;
-  const std::chrono::steady_clock::time_point deadline_ =
-      std::chrono::steady_clock::now() + kLimit;
+  const std::chrono::steady_clock::time_point deadline_ = std::chrono::steady_clock::now() + kLimit;
 };
 
 /// Calls `use` with the value of each field of that name.

@@ -10,9 +10,7 @@
 namespace {
 
 void FillHosts(const Json& value, RegionFqdn& record) {
-  auto text = [&value](const char* key) {
-    return CJsonParseExt::ToText(JsonMember(value, key));
-  };
+  auto text = [&value](const char* key) { return CJsonParseExt::ToText(JsonMember(value, key)); };
   record.api = text("api");
   record.api_websocket = text("api_websocket");
   record.api_relay = text("api_relay");
@@ -112,8 +110,7 @@ std::string LoadRegionTable(const std::string& path) {
   return text;
 }
 
-bool ParseRegionTable(const std::string& text, RegionFqdn& record,
-                      const std::string& region_code) {
+bool ParseRegionTable(const std::string& text, RegionFqdn& record, const std::string& region_code) {
   constexpr char tag[] = "ParseRegionTable";
   if (region_code.empty() || text.empty()) return false;
   CRegionInfo table(text);

@@ -220,8 +220,8 @@ bool LookupRegion(uint32_t server_id, RegionFqdn& record, std::string deploy_cod
   for (char& c : deploy_code)
     if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
   const std::string region = ChooseRegion(deploy_code);
-  InfraGen infra(static_cast<uint32_t>(Registry::Instance().ReadInt(
-      "InfraGenStatus", static_cast<int>(kDefaultInfraGenStatus))));
+  InfraGen infra(static_cast<uint32_t>(
+      Registry::Instance().ReadInt("InfraGenStatus", static_cast<int>(kDefaultInfraGenStatus))));
   if (std::string marker = ChooseGeneration(server_id, infra); !marker.empty()) {
     record.api = marker;
     return true;

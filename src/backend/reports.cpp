@@ -1,5 +1,6 @@
 #include "backend/reports.h"
 
+#include <fmt/format.h>
 #include <sys/time.h>
 
 #include <cerrno>

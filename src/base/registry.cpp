@@ -117,6 +117,11 @@ bool Registry::SetPath(const std::string& path) {
   return impl_->Read(false, [](GKeyFile*) { return true; });
 }
 
+std::string Registry::Path() const {
+  std::lock_guard lock(impl_->mutex);
+  return impl_->path;
+}
+
 bool Registry::MakeConfigDir() {
   std::lock_guard lock(impl_->mutex);
   return impl_->MakeDir();

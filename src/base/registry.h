@@ -19,6 +19,7 @@ class Registry {
   /// Uses another file from now on, creating it and its directory when missing. Comes
   /// before StartWatch.
   bool SetPath(const std::string& path);
+  std::string Path() const;
   bool MakeConfigDir();
 
   bool HasKey(const char* key, const char* group = "DEFAULT");
