@@ -39,22 +39,30 @@ struct Quality {
 
 constexpr uint32_t kPixels4k = 3840 * 2160, kPixels1440 = 2560 * 1440, kPixels1080 = 1920 * 1080;
 
-constexpr Quality kBalanced = {23, 51, 27.0f,
+constexpr Quality kBalanced = {23,
+                               51,
+                               27.0f,
                                {{{kPixels4k, {15000, 22500}, {10000, 15000}},
                                  {kPixels1440, {10000, 15000}, {7500, 11250}},
                                  {kPixels1080, {7500, 11250}, {5000, 7500}},
                                  {0, {5000, 7500}, {3500, 5250}}}}};
-constexpr Quality kSharp = {10, 31, 18.0f,
+constexpr Quality kSharp = {10,
+                            31,
+                            18.0f,
                             {{{kPixels4k, {23000, 34500}, {15000, 22500}},
                               {kPixels1440, {15000, 22500}, {10000, 15000}},
                               {kPixels1080, {10000, 15000}, {7500, 11250}},
                               {0, {7500, 11250}, {5000, 7500}}}}};
-constexpr Quality kSmall = {27, 51, 31.0f,
+constexpr Quality kSmall = {27,
+                            51,
+                            31.0f,
                             {{{kPixels4k, {10000, 15000}, {7500, 11250}},
                               {kPixels1440, {7500, 11250}, {5000, 7500}},
                               {kPixels1080, {5000, 7500}, {3500, 5250}},
                               {0, {3500, 5250}, {2000, 3000}}}}};
-constexpr Quality kFullColour = {10, 31, 18.0f,
+constexpr Quality kFullColour = {10,
+                                 31,
+                                 18.0f,
                                  {{{kPixels4k, {27000, 40500}, {18000, 27000}},
                                    {kPixels1440, {18000, 27000}, {12000, 18000}},
                                    {kPixels1080, {12000, 18000}, {9000, 13500}},

@@ -68,8 +68,8 @@ class CaptorVideo : public Captor {
   void ScaleDestination();
   void LogScale() const;
 
-  bool reconfig_pending_ = true;   // the viewer has not sent its first token yet
-  bool publish_config_ = false;    // the encoder does not know video_config_ yet
+  bool reconfig_pending_ = true;  // the viewer has not sent its first token yet
+  bool publish_config_ = false;   // the encoder does not know video_config_ yet
   std::atomic<uint64_t> bitrate_request_ = 0;
   uint64_t bitrate_applied_ = 0;
 };

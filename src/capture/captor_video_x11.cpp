@@ -48,9 +48,8 @@ bool SharedPicture::Allocate(Xcb& xcb, size_t size) {
   Release();
   const int id = shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
   if (id < 0) {
-    LogError(LOG_QMF,
-             "[{}] Failed to allocate a System V shared memory segment with size = {}: {}", kTag,
-             size, ErrnoToString(errno));
+    LogError(LOG_QMF, "[{}] Failed to allocate a System V shared memory segment with size = {}: {}",
+             kTag, size, ErrnoToString(errno));
     return false;
   }
   void* address = shmat(id, nullptr, 0);
@@ -153,8 +152,8 @@ void CaptorVideoX11::Run() {
     if (!CaptureFrame()) break;
   }
 
-  const auto ms = std::max<int64_t>(
-      std::chrono::duration_cast<milliseconds>(Clock::now() - start).count(), 1);
+  const auto ms =
+      std::max<int64_t>(std::chrono::duration_cast<milliseconds>(Clock::now() - start).count(), 1);
   const uint64_t frames = env_data_->GetVideoCfg(display_index_).packets;
   LogDebug(LOG_QMF, "[{}] [{}, {}] {} frames in {} milliseconds, average FPS: {}", kTag,
            session_index(), display_index_, frames, ms,
@@ -345,13 +344,15 @@ void CaptorVideoX11::BlendCursor(uint8_t* picture) {
   const int bottom = std::min(top + cursor->height, static_cast<int>(monitor_.height));
   for (int row = top; row < bottom; ++row) {
     const uint32_t* source = pixels + (row - top) * cursor->width;
-    uint8_t* target = picture + (size_t{monitor_.width} * static_cast<size_t>(row) +
-                                 static_cast<size_t>(left)) * kBytesPerPixel;
+    uint8_t* target =
+        picture + (size_t{monitor_.width} * static_cast<size_t>(row) + static_cast<size_t>(left)) *
+                      kBytesPerPixel;
     for (int column = left; column < right; ++column, ++source, target += kBytesPerPixel) {
       const uint32_t rest = 255 - (*source >> 24);
       if (rest == 255) continue;
       for (int i = 0; i < 3; ++i)  // blue, green, red; the cursor's are premultiplied
-        target[i] = static_cast<uint8_t>((*source >> (8 * i) & 0xFF) + (target[i] * rest + 127) / 255);
+        target[i] =
+            static_cast<uint8_t>((*source >> (8 * i) & 0xFF) + (target[i] * rest + 127) / 255);
     }
   }
 }

@@ -20,11 +20,9 @@ void CursorTransport::Enable(bool on) {
   connection_.disconnect();
   auto screen = on ? ScreenMgr::Instance() : nullptr;
   if (!screen) return;
-  // Tracked: a shape that is being sent keeps this object alive.
-  connection_ = screen->cursor_signal_.connect(
-      ScreenMgr::CursorSignal::slot_type(&CursorTransport::OnCursor, this, _1, _2, _3, _4, _5, _6,
-                                         _7)
-          .track_foreign(weak_from_this()));
+  connection_ = screen->cursor_signal_.connect([weak = weak_from_this()](auto... shape) {
+    if (auto self = weak.lock()) self->OnCursor(shape...);
+  });
 }
 
 void CursorTransport::OnCursor(uint16_t width, uint16_t height, uint16_t hot_x, uint16_t hot_y,
@@ -39,8 +37,8 @@ void CursorTransport::OnCursor(uint16_t width, uint16_t height, uint16_t hot_x, 
   PutLe(payload, hot_x, 4);
   PutLe(payload, hot_y, 4);
   payload += png;
-  const std::string path = WriteItemFile(
-      "CUR.DAT", ITEM_CURSOR, channel_->features & FEATURE_FILE_TRANSFER_2, payload);
+  const std::string path =
+      WriteItemFile("CUR.DAT", ITEM_CURSOR, channel_->features & FEATURE_FILE_TRANSFER_2, payload);
   if (path.empty())
     LogError(LOG_QMF, "[{}] Failed to write cursor data to tmp file", kTag);
   else

@@ -173,8 +173,8 @@ bool InputLock::IsCandidate(int fd, const std::string& name) const {
   const CapabilityBits keys(calls_, fd, EV_KEY);
   const CapabilityBits axes(calls_, fd, EV_REL);
   const bool keyboard = types.HasAll(EV_KEY, EV_REP) && keys.HasAll(KEY_ESC, KEY_ENTER);
-  const bool mouse = types.HasAll(EV_KEY, EV_REL) && keys.HasAll(BTN_LEFT, BTN_RIGHT) &&
-                     axes.HasAll(REL_X, REL_Y);
+  const bool mouse =
+      types.HasAll(EV_KEY, EV_REL) && keys.HasAll(BTN_LEFT, BTN_RIGHT) && axes.HasAll(REL_X, REL_Y);
   const bool touch_screen = types.HasAll(EV_KEY, EV_ABS) && keys.Has(BTN_TOUCH);
   return keyboard || mouse || touch_screen;
 }

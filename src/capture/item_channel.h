@@ -12,8 +12,7 @@ struct ItemChannel {
   uint32_t features = 0;  // the session's FeatureOptions
   /// Queues an item file, which then belongs to the channel. `progress` (may be null) reads
   /// 100 once all of it was sent.
-  std::function<void(const std::string& path, std::shared_ptr<std::atomic<uint8_t>> progress)>
-      push;
+  std::function<void(const std::string& path, std::shared_ptr<std::atomic<uint8_t>> progress)> push;
 };
 
 enum ItemFileKind : uint32_t { ITEM_MONITORS = 0xF8, ITEM_CURSOR = 0xFF };

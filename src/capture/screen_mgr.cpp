@@ -20,8 +20,8 @@ using Systemd::ActiveSessionMonitor;
 
 constexpr char kTag[] = "ScreenMgr";
 constexpr auto kPass = 100ms;
-constexpr auto kConnectLimit = 3s;    // for the first connect
-constexpr auto kFreshPause = 30s;     // a change of user older than this is over
+constexpr auto kConnectLimit = 3s;       // for the first connect
+constexpr auto kFreshPause = 30s;        // a change of user older than this is over
 constexpr int kReconnectAttempts = 120;  // one a second
 constexpr auto kMonitorUpdateDelay = 1s;
 constexpr auto kClipboardDelay = 150ms;
@@ -162,10 +162,10 @@ void ScreenMgr::SelectEvents(const Systemd::Session& session) {
     LogDebug(LOG_QMF, "[{}] XRandR version = {}.{}, first event = {}", kTag, info.major, info.minor,
              info.first_event);
     randr_first_event_ = info.first_event;
-    xcb_randr_select_input(
-        connection.get(), root,
-        XCB_RANDR_NOTIFY_MASK_SCREEN_CHANGE | XCB_RANDR_NOTIFY_MASK_CRTC_CHANGE |
-            XCB_RANDR_NOTIFY_MASK_OUTPUT_CHANGE | XCB_RANDR_NOTIFY_MASK_OUTPUT_PROPERTY);
+    xcb_randr_select_input(connection.get(), root,
+                           XCB_RANDR_NOTIFY_MASK_SCREEN_CHANGE | XCB_RANDR_NOTIFY_MASK_CRTC_CHANGE |
+                               XCB_RANDR_NOTIFY_MASK_OUTPUT_CHANGE |
+                               XCB_RANDR_NOTIFY_MASK_OUTPUT_PROPERTY);
   } else {
     LogError(LOG_QMF, "[{}] Missing XRandR extesion", kTag);
   }
@@ -185,10 +185,9 @@ void ScreenMgr::BindKeyboard() {
     return;
   }
   xkb_first_event_ = info.first_event;
-  LogDebug(LOG_QMF,
-           "[{}] XKB version = {}.{}, first event = {}, first error = {}, repeat_interval = {}",
-           kTag, info.major, info.minor, info.first_event, info.first_error,
-           xcb_.get_repeat_interval());
+  LogDebug(
+      LOG_QMF, "[{}] XKB version = {}.{}, first event = {}, first error = {}, repeat_interval = {}",
+      kTag, info.major, info.minor, info.first_event, info.first_error, xcb_.get_repeat_interval());
   LogDebug(LOG_QMF, "[{}] X11 core keyboard device (ID = {}) layouts:", kTag,
            keyboard_->GetDeviceId());
   for (uint32_t i = 0; i < keyboard_->GetLayoutCount(); ++i)
@@ -223,8 +222,8 @@ void ScreenMgr::Arm(ScreenTimer& timer, std::chrono::milliseconds delay, Task ta
 void ScreenMgr::Start() {
   if (stop_ || started_.exchange(true)) return;
   paused_ = false;
-  user_changed_ = ActiveSessionMonitor::Instance().connect(
-      [weak = weak_from_this()](unsigned uid, unsigned) {
+  user_changed_ =
+      ActiveSessionMonitor::Instance().connect([weak = weak_from_this()](unsigned uid, unsigned) {
         if (auto self = weak.lock()) self->OnActiveUserChanged(uid);
       });
   thread_ = std::thread(&ScreenMgr::Run, weak_from_this());
@@ -315,9 +314,9 @@ void ScreenMgr::HandleKeyboardEvent(const xcb_generic_event_t* event) {
   switch (event->pad0) {  // the XKB event type
     case XCB_XKB_NEW_KEYBOARD_NOTIFY:
     case XCB_XKB_MAP_NOTIFY:
-      LogDebug(LOG_QMF, "[{}] Got {}", kTag,
-               event->pad0 == XCB_XKB_MAP_NOTIFY ? "XCB_XKB_MAP_NOTIFY"
-                                                 : "XCB_XKB_NEW_KEYBOARD_NOTIFY");
+      LogDebug(
+          LOG_QMF, "[{}] Got {}", kTag,
+          event->pad0 == XCB_XKB_MAP_NOTIFY ? "XCB_XKB_MAP_NOTIFY" : "XCB_XKB_NEW_KEYBOARD_NOTIFY");
       keyboard_->get_x11_keymap_and_state();
       break;
     case XCB_XKB_STATE_NOTIFY: {
@@ -337,10 +336,11 @@ void ScreenMgr::HandleKeyboardEvent(const xcb_generic_event_t* event) {
 void ScreenMgr::OnCursorChanged() {
   auto cursor = xcb_.get_cursor_image();
   if (!cursor) return;
-  cursor_signal_(cursor->width, cursor->height, cursor->xhot, cursor->yhot,
-                 static_cast<uint16_t>(4 * cursor->width),
-                 static_cast<uint64_t>(xcb_xfixes_get_cursor_image_cursor_image_length(cursor.get())),
-                 xcb_xfixes_get_cursor_image_cursor_image(cursor.get()));
+  cursor_signal_(
+      cursor->width, cursor->height, cursor->xhot, cursor->yhot,
+      static_cast<uint16_t>(4 * cursor->width),
+      static_cast<uint64_t>(xcb_xfixes_get_cursor_image_cursor_image_length(cursor.get())),
+      xcb_xfixes_get_cursor_image_cursor_image(cursor.get()));
 }
 
 void ScreenMgr::PostClipboardChange() { Call(Hooks().post_event, kClipboardChanged); }

@@ -91,8 +91,8 @@ void ScreenMgr::AddVirtualMonitor(std::vector<MonitorInfo>* monitors) {
   constexpr std::pair<int, int> kSizes[] = {{1920, 1080}, {1024, 768}, {800, 600}};
   for (auto [width, height] : kSizes) {
     int now_width = 0, now_height = 0;
-    const bool fits = xcb_.get_screen_size(&now_width, &now_height) && now_width == width &&
-                      now_height == height;
+    const bool fits =
+        xcb_.get_screen_size(&now_width, &now_height) && now_width == width && now_height == height;
     if (!fits && !xcb_.set_screen_size(static_cast<uint32_t>(width), static_cast<uint32_t>(height)))
       continue;
     LogInfo(LOG_QMF, "[{}] Create virtual monitor ({}x{})", kTag, width, height);
@@ -105,8 +105,7 @@ void ScreenMgr::AddVirtualMonitor(std::vector<MonitorInfo>* monitors) {
 void ScreenMgr::AddAllMonitors(std::vector<MonitorInfo>* monitors) {
   int width = 0, height = 0;
   xcb_.get_screen_size(&width, &height);
-  monitors->push_back(
-      VirtualEntry(kAllInOneMonitorId, "All Monitors (One Window)", width, height));
+  monitors->push_back(VirtualEntry(kAllInOneMonitorId, "All Monitors (One Window)", width, height));
   if (multi_window_supported_)
     monitors->push_back(VirtualEntry(kMultiWindowMonitorId, "All Monitors (Multi-Window)", 0, 0));
 }
@@ -262,8 +261,8 @@ void ScreenMgr::SendMonitorInfoFile() {
                session, kInfoFile);
       continue;
     }
-    const std::string path = WriteItemFile(kInfoFile, ITEM_MONITORS,
-                                           channel->features & FEATURE_FILE_TRANSFER_2, json);
+    const std::string path =
+        WriteItemFile(kInfoFile, ITEM_MONITORS, channel->features & FEATURE_FILE_TRANSFER_2, json);
     if (path.empty()) {
       LogError(LOG_QMF, "[{}] Failed to write {}", kTag, kInfoFile);
       continue;
@@ -278,8 +277,7 @@ void ScreenMgr::SendMonitorInfoFile() {
     const auto limit = std::chrono::steady_clock::now() + kAckLimit;
     while (*progress < 100 && std::chrono::steady_clock::now() < limit)
       std::this_thread::sleep_for(10ms);
-    if (*progress < 100)
-      LogError(LOG_QMF, "[{}]  [{}] Timeout sending {}", kTag, session, path);
+    if (*progress < 100) LogError(LOG_QMF, "[{}]  [{}] Timeout sending {}", kTag, session, path);
   }
 }
 

@@ -32,9 +32,9 @@ int CVideoFilterLibyuv::FilterDo(uint8_t bits_per_pixel, const uint8_t* picture,
   const int height = static_cast<int>(config_.DstHeight);
   int stride = static_cast<int>(config_.SrcWidth) * 4;
   if (config_.ScaleRatio != 1.0f) {
-    const int result = libyuv::ARGBScale(
-        picture, stride, static_cast<int>(config_.SrcWidth), static_cast<int>(config_.SrcHeight),
-        scaled_buffer_.data(), width * 4, width, height, libyuv::kFilterBox);
+    const int result = libyuv::ARGBScale(picture, stride, static_cast<int>(config_.SrcWidth),
+                                         static_cast<int>(config_.SrcHeight), scaled_buffer_.data(),
+                                         width * 4, width, height, libyuv::kFilterBox);
     if (result != 0) {
       LogError(LOG_QMF, "[FilterDo] [{}] libyuv::ARGBScale() failed with {}", index_, result);
       return 1;

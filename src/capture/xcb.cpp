@@ -263,8 +263,7 @@ bool Xcb::query_screensaver_version(XExtension* info) {
 xcb_atom_t Xcb::intern_atom(const std::string& name, bool create) {
   auto x = Use();
   if (!x) return 0;
-  auto cookie =
-      xcb_intern_atom(x->raw, !create, static_cast<uint16_t>(name.size()), name.data());
+  auto cookie = xcb_intern_atom(x->raw, !create, static_cast<uint16_t>(name.size()), name.data());
   XReply<xcb_intern_atom_reply_t> reply(xcb_intern_atom_reply(x->raw, cookie, nullptr));
   return reply ? reply->atom : 0;
 }
@@ -293,12 +292,12 @@ XReply<xcb_get_property_reply_t> Xcb::get_property(xcb_window_t window, bool rem
   return XReply<xcb_get_property_reply_t>(xcb_get_property_reply(x->raw, cookie, nullptr));
 }
 
-bool Xcb::change_property(uint8_t mode, xcb_window_t window, xcb_atom_t property,
-                          xcb_atom_t type, uint8_t format, uint32_t count, const void* data) {
+bool Xcb::change_property(uint8_t mode, xcb_window_t window, xcb_atom_t property, xcb_atom_t type,
+                          uint8_t format, uint32_t count, const void* data) {
   auto x = Use();
   return x && Check(*x,
-                    xcb_change_property_checked(x->raw, mode, window, property, type, format,
-                                                count, data),
+                    xcb_change_property_checked(x->raw, mode, window, property, type, format, count,
+                                                data),
                     "xcb_change_property_checked() failed");
 }
 
@@ -311,8 +310,7 @@ bool Xcb::delete_property(xcb_window_t window, xcb_atom_t property) {
 void Xcb::get_wm_class(xcb_window_t window, std::string* instance_name, std::string* class_name) {
   instance_name->clear();
   class_name->clear();
-  auto reply =
-      get_property(window, false, XCB_ATOM_WM_CLASS, XCB_ATOM_STRING, 0, kWholeProperty);
+  auto reply = get_property(window, false, XCB_ATOM_WM_CLASS, XCB_ATOM_STRING, 0, kWholeProperty);
   if (!reply || reply->type != XCB_ATOM_STRING || reply->format != 8) return;
   const std::string value = PropertyText(reply.get());
   const size_t end = value.find('\0');
@@ -360,9 +358,8 @@ bool Xcb::destroy_window(xcb_window_t window) {
 bool Xcb::change_window_attributes(xcb_window_t window, uint32_t value_mask,
                                    const uint32_t* values) {
   auto x = Use();
-  return x &&
-         Check(*x, xcb_change_window_attributes_checked(x->raw, window, value_mask, values),
-               "xcb_change_window_attributes_checked() failed");
+  return x && Check(*x, xcb_change_window_attributes_checked(x->raw, window, value_mask, values),
+                    "xcb_change_window_attributes_checked() failed");
 }
 
 bool Xcb::set_event_mask(xcb_window_t window, uint32_t event_mask) {
@@ -382,8 +379,8 @@ bool Xcb::send_event(bool propagate, xcb_window_t destination, uint32_t event_ma
 xcb_window_t Xcb::get_selection_owner(xcb_atom_t selection) {
   auto x = Use();
   if (!x) return 0;
-  XReply<xcb_get_selection_owner_reply_t> reply(xcb_get_selection_owner_reply(
-      x->raw, xcb_get_selection_owner(x->raw, selection), nullptr));
+  XReply<xcb_get_selection_owner_reply_t> reply(
+      xcb_get_selection_owner_reply(x->raw, xcb_get_selection_owner(x->raw, selection), nullptr));
   return reply ? reply->owner : 0;
 }
 

@@ -98,14 +98,12 @@ class Xcb {
   std::string get_window_name(xcb_window_t window);
   XReply<xcb_get_window_attributes_reply_t> get_window_attributes(xcb_window_t window);
   /// An invisible window; 0 on failure.
-  xcb_window_t create_window(const std::string& name, uint32_t value_mask,
-                             const uint32_t* values);
+  xcb_window_t create_window(const std::string& name, uint32_t value_mask, const uint32_t* values);
   bool destroy_window(xcb_window_t window);
   bool change_window_attributes(xcb_window_t window, uint32_t value_mask, const uint32_t* values);
   bool set_event_mask(xcb_window_t window, uint32_t event_mask);
   /// `event`: 32 bytes.
-  bool send_event(bool propagate, xcb_window_t destination, uint32_t event_mask,
-                  const void* event);
+  bool send_event(bool propagate, xcb_window_t destination, uint32_t event_mask, const void* event);
   xcb_window_t get_selection_owner(xcb_atom_t selection);
   bool set_selection_owner(xcb_window_t owner, xcb_atom_t selection, xcb_timestamp_t time);
   xcb_window_t get_input_focus();
@@ -165,8 +163,7 @@ class Xcb {
   uint32_t find_output_mode(uint32_t index, uint32_t width, uint32_t height, double rate);
   /// The same, or else the largest mode of that shape that fits in the size, which then
   /// becomes the mode's.
-  uint32_t find_nearest_output_mode(uint32_t index, uint32_t* width, uint32_t* height,
-                                    double rate);
+  uint32_t find_nearest_output_mode(uint32_t index, uint32_t* width, uint32_t* height, double rate);
   bool set_monitor_mode(uint32_t index, uint32_t mode);
   bool set_monitor_resolution(uint32_t index, uint32_t width, uint32_t height, double rate);
   bool set_screen_size(uint32_t width, uint32_t height);
@@ -223,6 +220,6 @@ struct Xcb::Connection {
 
   xcb_connection_t* const raw;
   const xcb_setup_t* setup = nullptr;
-  const xcb_screen_t* screen = nullptr;  // never null once connected
+  const xcb_screen_t* screen = nullptr;   // never null once connected
   std::atomic<uint32_t> shm_segment = 0;  // 0: none attached
 };

@@ -31,15 +31,16 @@ float FitBrightness(std::span<const uint16_t> ramp, size_t last) {
   const size_t middle = last / 2;
   const double x_middle = Position(middle, ramp.size());
   const double x_top = Position(last, ramp.size());
-  return static_cast<float>(
-      std::exp((std::log(top) * std::log(x_middle) - std::log(ramp[middle] / kFull) * std::log(x_top)) /
-               std::log(x_middle / x_top)));
+  return static_cast<float>(std::exp(
+      (std::log(top) * std::log(x_middle) - std::log(ramp[middle] / kFull) * std::log(x_top)) /
+      std::log(x_middle / x_top)));
 }
 
 float FitGamma(std::span<const uint16_t> ramp, float brightness) {
   const size_t middle = LastBelowFull(ramp) / 2;
-  return static_cast<float>(1.0 / (std::log(ramp[middle] / static_cast<double>(brightness) / kFull) /
-                                   std::log(Position(middle, ramp.size()))));
+  return static_cast<float>(1.0 /
+                            (std::log(ramp[middle] / static_cast<double>(brightness) / kFull) /
+                             std::log(Position(middle, ramp.size()))));
 }
 
 }  // namespace
@@ -138,8 +139,7 @@ bool Xcb::apply_output_gamma(MonitorInfo* monitor) {
   if (monitor->is_virtual) return false;
   monitor->gamma_size = get_crtc_gamma_size(monitor->crtc);
   return monitor->gamma_size != 0 &&
-         set_crtc_gamma(monitor->crtc,
-                        make_gamma_ramps(monitor->gamma_size, monitor->gamma_red,
-                                         monitor->gamma_green, monitor->gamma_blue,
-                                         monitor->brightness));
+         set_crtc_gamma(monitor->crtc, make_gamma_ramps(monitor->gamma_size, monitor->gamma_red,
+                                                        monitor->gamma_green, monitor->gamma_blue,
+                                                        monitor->brightness));
 }

@@ -47,9 +47,9 @@ bool Xcb::fake_button(uint8_t button, uint8_t type) {
 
 bool Xcb::fake_motion(int16_t px, int16_t py, bool relative) {
   auto x = Use();
-  return x && FakeInput(*x, XCB_MOTION_NOTIFY, relative,
-                        relative ? XCB_NONE : xcb_setup_roots_iterator(x->setup).data->root, px,
-                        py);
+  return x &&
+         FakeInput(*x, XCB_MOTION_NOTIFY, relative,
+                   relative ? XCB_NONE : xcb_setup_roots_iterator(x->setup).data->root, px, py);
 }
 
 void Xcb::release_all_buttons() {
@@ -187,8 +187,7 @@ uint16_t Xcb::get_repeat_interval() {
   auto x = Use();
   if (!x || !QueryExtension(&xcb_xkb_id, nullptr)) return 0;
   // The server answers nothing of XKB before a client has named its version.
-  XReply<void>(
-      xcb_xkb_use_extension_reply(x->raw, xcb_xkb_use_extension(x->raw, 1, 0), nullptr));
+  XReply<void>(xcb_xkb_use_extension_reply(x->raw, xcb_xkb_use_extension(x->raw, 1, 0), nullptr));
   XReply<xcb_xkb_get_controls_reply_t> reply(xcb_xkb_get_controls_reply(
       x->raw, xcb_xkb_get_controls(x->raw, XCB_XKB_ID_USE_CORE_KBD), nullptr));
   return reply ? reply->repeatInterval : 0;
@@ -206,13 +205,11 @@ uint32_t Xcb::get_idle_seconds() {
   return info ? info->ms_since_user_input / 1000 : 0;
 }
 
-XReply<xcb_get_image_reply_t> Xcb::get_image(uint8_t format, int16_t px, int16_t py,
-                                             uint16_t width, uint16_t height,
-                                             uint32_t plane_mask) {
+XReply<xcb_get_image_reply_t> Xcb::get_image(uint8_t format, int16_t px, int16_t py, uint16_t width,
+                                             uint16_t height, uint32_t plane_mask) {
   auto x = Use();
   if (!x) return nullptr;
-  auto cookie =
-      xcb_get_image(x->raw, format, x->screen->root, px, py, width, height, plane_mask);
+  auto cookie = xcb_get_image(x->raw, format, x->screen->root, px, py, width, height, plane_mask);
   return XReply<xcb_get_image_reply_t>(xcb_get_image_reply(x->raw, cookie, nullptr));
 }
 
@@ -231,8 +228,7 @@ bool Xcb::shm_attach(int shm_id, bool read_only) {
   auto x = Use();
   if (!x) return false;
   const uint32_t segment = xcb_generate_id(x->raw);
-  auto cookie =
-      xcb_shm_attach_checked(x->raw, segment, static_cast<uint32_t>(shm_id), read_only);
+  auto cookie = xcb_shm_attach_checked(x->raw, segment, static_cast<uint32_t>(shm_id), read_only);
   if (XReply<xcb_generic_error_t> error(xcb_request_check(x->raw, cookie)); error) {
     x->shm_segment = 0;
     LogError(LOG_OBJ, "[{}] xcb_shm_attach_checked() failed, shm_id = {}, shm_segment_ = {}", kTag,
@@ -240,8 +236,8 @@ bool Xcb::shm_attach(int shm_id, bool read_only) {
     return false;
   }
   x->shm_segment = segment;
-  LogDebug(LOG_OBJ, "[{}] xcb_shm_attach_checked() succeeded, shm_id = {}, shm_segment_ = {}",
-           kTag, shm_id, segment);
+  LogDebug(LOG_OBJ, "[{}] xcb_shm_attach_checked() succeeded, shm_id = {}, shm_segment_ = {}", kTag,
+           shm_id, segment);
   return true;
 }
 
@@ -261,6 +257,6 @@ bool Xcb::shm_detach() {
 XReply<xcb_xfixes_get_cursor_image_reply_t> Xcb::get_cursor_image() {
   auto x = Use();
   if (!x) return nullptr;
-  return XReply<xcb_xfixes_get_cursor_image_reply_t>(xcb_xfixes_get_cursor_image_reply(
-      x->raw, xcb_xfixes_get_cursor_image(x->raw), nullptr));
+  return XReply<xcb_xfixes_get_cursor_image_reply_t>(
+      xcb_xfixes_get_cursor_image_reply(x->raw, xcb_xfixes_get_cursor_image(x->raw), nullptr));
 }

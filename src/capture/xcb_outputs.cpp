@@ -266,10 +266,9 @@ uint32_t Xcb::find_nearest_output_mode(uint32_t index, uint32_t* width, uint32_t
     const MonitorMode& mode = mode_table_.at(id);
     if (uint64_t{mode.width} * *height != uint64_t{mode.height} * *width) continue;  // the shape
     if (mode.width > *width) continue;
-    const bool better =
-        !best || mode.width > best->width ||
-        (mode.width == best->width &&
-         std::abs(mode.refresh_rate - rate) < std::abs(best->refresh_rate - rate));
+    const bool better = !best || mode.width > best->width ||
+                        (mode.width == best->width &&
+                         std::abs(mode.refresh_rate - rate) < std::abs(best->refresh_rate - rate));
     if (!better) continue;
     best = &mode;
     best_id = id;
