@@ -69,6 +69,8 @@ struct QMSZorBEEnvData {
   std::atomic<bool> offline_requested_ = false;  // WAIT_LOGOUT goes to LOGOUT
   std::atomic<bool> exit_process_ = false;       // EXIT ends the process
 
+  std::atomic<bool> signed_on_ = false;  // the road from login to service token is complete
+
   std::atomic<bool> internet_reachable_ = true;
   std::atomic<uint16_t> retry_delay_ = 0;  // 30: log in again by itself, after the back-off
   std::atomic<uint32_t> retry_count_ = 0;
