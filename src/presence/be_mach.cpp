@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <boost/asio/post.hpp>
 #include <thread>
 
 #include "backend/curl_command.h"
@@ -71,8 +72,7 @@ QMSZorBEMach::QMSZorBEMach(int state_count, std::shared_ptr<BoostAsio> pool)
   add(type_identity<QMSZorBEStateLogout>(), LOGOUT, "LOGOUT", WAIT_LOGIN);
   add(type_identity<QMSZorBEStateBECqms>(), CQMS_LOGIN, "CQMS_LOGIN", WAIT_LOGIN);
   add(type_identity<QMSZorBEStateBEPolicy>(), POLICY, "POLICY", POLICY);
-  add(type_identity<QMSZorBEStateBEServiceToken>(), SERVICE_TOKEN, "SERVICE_TOKEN",
-      SERVICE_TOKEN);
+  add(type_identity<QMSZorBEStateBEServiceToken>(), SERVICE_TOKEN, "SERVICE_TOKEN", SERVICE_TOKEN);
   add(type_identity<QMSZorBEStateBERelayPolicyNotify>(), UPDATE_POLICY, "UPDATE_POLICY",
       UPDATE_POLICY);
   add(type_identity<QMSZorBEStateBERemoveStreamer>(), REMOVE_STREAMER, "REMOVE_STREAMER", EXIT);

@@ -30,5 +30,6 @@ void AdjustServiceCapabilities(bool kiv_edition, bool arm) {
 }
 
 std::string ServiceCapabilitiesHex() {
-  return BigNumToHex({g_ServiceCapabilities[0], g_ServiceCapabilities[1], g_ServiceCapabilities[2]});
+  return BigNumToHex(
+      {g_ServiceCapabilities[0], g_ServiceCapabilities[1], g_ServiceCapabilities[2]});
 }

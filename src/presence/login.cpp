@@ -80,11 +80,10 @@ int QMSZorBEMach::VerifyUser(bool renewal) {
   int key_id = EncryptWithSessionKey(UriEscape(password), cipher_text);
 
   BackendCall call;
-  CBackendApi().VerifyUser(call.http_status, call.answer, UriEscape(email), UriEscape(cipher_text),
-                           6, GetServerUUID(), env_.computer_name_, 1,
-                           env_.server_id_ == kGatewayServerId ? "E2" : "E1",
-                           static_cast<uint32_t>(key_id), g_ServiceCapabilities[0],
-                           ServiceCapabilitiesHex());
+  CBackendApi().VerifyUser(
+      call.http_status, call.answer, UriEscape(email), UriEscape(cipher_text), 6, GetServerUUID(),
+      env_.computer_name_, 1, env_.server_id_ == kGatewayServerId ? "E2" : "E1",
+      static_cast<uint32_t>(key_id), g_ServiceCapabilities[0], ServiceCapabilitiesHex());
   if (call.Answered())
     LogInfo(LOG_QMF, "[{}] {} response: {}", kTag, renewal ? "VERIFY" : "LOGIN",
             MaskSecrets(call.answer.dump()));

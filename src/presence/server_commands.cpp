@@ -53,8 +53,7 @@ void Reboot(QMSZorBEMach& mach, uint32_t kind, PolicyFlags& flags) {
   mach.links()->SendGUIText(PresenceLinks::GUI_LOGOFF, 0, "");
   mach.links()->StopGuiPipe();
   flags.reboot = true;
-  if ((kind == 2 || kind == 3) &&
-      (!IsKivEdition() || mach.links()->IsRemoteControlEnabledForAll()))
+  if ((kind == 2 || kind == 3) && (!IsKivEdition() || mach.links()->IsRemoteControlEnabledForAll()))
     SystemFull("reboot", {"-f"});
 }
 
@@ -80,9 +79,8 @@ void WakeUp(QMSZorBEMach& mach, const Json& targets) {
 
 void Redeploy(QMSZorBEMach& mach, const Json& order) {
   if (int sessions = mach.links()->CountActiveSessions(); sessions != 0) {
-    LogWarning(LOG_QMF,
-               "[{}] [COMMAND] {} skip by some sessions are in use, session count: {}", kTag,
-               "redeploy", sessions);
+    LogWarning(LOG_QMF, "[{}] [COMMAND] {} skip by some sessions are in use, session count: {}",
+               kTag, "redeploy", sessions);
     return;
   }
   mach.links()->Redeploy(JsonToString(JsonMember(order, "code")),

@@ -73,7 +73,8 @@ OrderedJson NetworkInterfaces(QMSZorBEMach& mach) {
 
 OrderedJson ExtraInfo(QMSZorBEMach& mach, bool rmm) {
   OrderedJson info = {{"os", 4}, {"force_auth", mach.env_.req_password_ | 0x20}};
-  if (rmm) info["force_auth_rmm"] = Registry::Instance().ReadUint64("ReqPassword", 16, "RMM") | 0x20;
+  if (rmm)
+    info["force_auth_rmm"] = Registry::Instance().ReadUint64("ReqPassword", 16, "RMM") | 0x20;
   info["capability"] = 1;
   info["domain"] = OrderedJson::array();
   info["os_logon"] = {{"domain", ""}, {"user", mach.links()->GetActiveUser()}};
@@ -98,7 +99,8 @@ OrderedJson DescribeServer(QMSZorBEMach& mach) {
   QMSZorBEEnvData& env = mach.env_;
   Registry& registry = Registry::Instance();
   env.req_password_ = registry.ReadInt("ReqPassword", 16);
-  env.team_share_ = static_cast<uint16_t>(registry.ReadInt("CloudTeamShare", IsKivEdition() ? 0 : 5));
+  env.team_share_ =
+      static_cast<uint16_t>(registry.ReadInt("CloudTeamShare", IsKivEdition() ? 0 : 5));
   std::string name = registry.ReadString("CloudComputerName");
   env.computer_name_ = name.empty() ? HostName() : name;
   if (env.sub_uuid_.empty()) env.sub_uuid_ = fmt::format("{:x}", time(nullptr));

@@ -175,9 +175,9 @@ int QMSZorBEStateBERemoveStreamer::OnEvent(int code) {
       for (SharedText* text : {&env_.share_code_, &env_.team_code_, &env_.team_owner_,
                                &env_.team_name_, &env_.access_token_, &env_.refresh_token_})
         *text = "";
-      for (int timer : {QMSZorBEMach::TIMER_T2_ACCESS_TOKEN, QMSZorBEMach::TIMER_T2_REFRESH_TOKEN,
-                        QMSZorBEMach::TIMER_CONNECTIVITY_CHECK,
-                        QMSZorBEMach::TIMER_CLEAR_NOTIFICATION})
+      for (int timer :
+           {QMSZorBEMach::TIMER_T2_ACCESS_TOKEN, QMSZorBEMach::TIMER_T2_REFRESH_TOKEN,
+            QMSZorBEMach::TIMER_CONNECTIVITY_CHECK, QMSZorBEMach::TIMER_CLEAR_NOTIFICATION})
         mach_.CancelTimer(timer);
       Registry::Instance().Clear();
       mach_.links()->SetTeamName("");

@@ -40,7 +40,8 @@ bool QMSZorBEStateStart::Enter() {
   uint32_t id;
   uint16_t port;
   std::string host;
-  if (!ResolveBackendHost(id, host, port)) LogWarning(LOG_QMF, "[{}] Failed to lookup region", kTag);
+  if (!ResolveBackendHost(id, host, port))
+    LogWarning(LOG_QMF, "[{}] Failed to lookup region", kTag);
   env_.server_id_ = id;
   env_.server_host_ = host;
   env_.server_port_ = port;
@@ -73,8 +74,8 @@ void QMSZorBEStateBEWaitLogin::ReadCodes() {
 
 void QMSZorBEStateBEWaitLogin::WaitForLoginSignal() {
   LogInfo(LOG_QMF,
-          "[{}] Wait online signal, status:{} team_code:{} rmm_code:{} exit:{} auto_start:{}",
-          kTag, env_.retry_delay_.load(), Masked(env_.team_code_), Masked(env_.rmm_code_),
+          "[{}] Wait online signal, status:{} team_code:{} rmm_code:{} exit:{} auto_start:{}", kTag,
+          env_.retry_delay_.load(), Masked(env_.team_code_), Masked(env_.rmm_code_),
           env_.user_offline_.load(), env_.auto_start_.load());
   std::unique_lock lock(mutex_);
   changed_.wait(lock, [this] { return Leaving() || env_.pending_signal_ == PROSIG_SYS2BE_LOGIN; });
@@ -132,7 +133,8 @@ bool QMSZorBEStateBEWaitLogin::ResolveServer() {
   uint32_t id;
   uint16_t port;
   std::string host;
-  if (!ResolveBackendHost(id, host, port)) LogWarning(LOG_QMF, "[{}] Failed to lookup region", kTag);
+  if (!ResolveBackendHost(id, host, port))
+    LogWarning(LOG_QMF, "[{}] Failed to lookup region", kTag);
   if (id != env_.server_id_) {
     // What follows wipes the device's settings, so look twice.
     AwaitReadableConfig(mach_, INT32_MAX);
@@ -210,7 +212,7 @@ int QMSZorBEStateWaitLogout::Redirect(int to) {
 
 /// True for a signal or a request to leave, false when the heartbeat is due.
 bool QMSZorBEStateWaitLogout::Wait() {
-  auto deadline = std::chrono::steady_clock::now() + env_.next_wait_ * mach_.second_;
+  auto deadline = std::chrono::steady_clock::now() + env_.next_wait_.load() * mach_.second_;
   std::unique_lock lock(mutex_);
   return changed_.wait_until(lock, deadline, [this] {
     return SignalPending() || env_.offline_requested_ || mach_.Stopping();
