@@ -48,7 +48,7 @@ TEST(VerifyAccessToken, AcceptsOnlyTheBackEndsOwn) {
     char* text = jwt_encode_str(jwt);
     ASSERT_NE(text, nullptr);
     EXPECT_EQ(VerifyAccessToken(text, public_pem, "backend").empty(), token.valid);
-    jwt_free_str(text);
+    free(text);
     jwt_free(jwt);
   }
   EXPECT_NE(VerifyAccessToken("A", public_pem, "backend"), "");

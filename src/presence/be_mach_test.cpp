@@ -10,6 +10,7 @@
 #include "base/identity.h"
 #include "base/registry.h"
 #include "base/unique_fd.h"
+#include "crypto/keyring.h"
 #include "presence/testing/stand_in.h"
 
 using namespace std::chrono_literals;
@@ -69,6 +70,7 @@ class BackendMachTest : public testing::Test {
     for (const char* name : {"https_proxy", "HTTPS_PROXY", "ALL_PROXY", "all_proxy"})
       unsetenv(name);
     UseGateway();
+    Keyring::Instance().Init(directory_);
   }
   ~BackendMachTest() override {
     mach_.reset();

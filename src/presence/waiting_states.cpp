@@ -10,6 +10,7 @@
 #include "base/identity.h"
 #include "base/paths.h"
 #include "base/registry.h"
+#include "base/version.h"
 #include "presence/capabilities.h"
 
 namespace {
@@ -27,16 +28,16 @@ int BackOffSeconds(uint32_t retries) {
   return base + std::uniform_int_distribution(-10, 10)(random);
 }
 
-/// A file that another program holds locked reads as empty. Taken at face value, that would
-/// cost the device its codes and its identity.
-void AwaitReadableConfig(const QMSZorBEMach& mach, int tries) {
-  while (!Registry::Instance().Readable() && --tries > 0 && !mach.Stopping()) mach.Pause(1);
+/// Waits until the configuration can be read. While another program keeps the file locked, all
+/// keys read as missing, which at face value would cost the device its codes and its identity.
+void AwaitConfig(const QMSZorBEMach& mach, int tries = INT32_MAX) {
+  while (GetServerUUID().empty() && --tries > 0 && !mach.Stopping()) mach.Pause(1);
 }
 
 }  // namespace
 
 bool QMSZorBEStateStart::Enter() {
-  AwaitReadableConfig(mach_, 5);
+  AwaitConfig(mach_, 5);
   uint32_t id;
   uint16_t port;
   std::string host;
@@ -47,8 +48,8 @@ bool QMSZorBEStateStart::Enter() {
   env_.server_port_ = port;
 
   Registry& registry = Registry::Instance();
-  if (registry.ReadString("CloudVersion") != kProgramVersion)
-    registry.WriteString("CloudVersion", kProgramVersion);
+  if (registry.ReadString("CloudVersion") != kProductVersion)
+    registry.WriteString("CloudVersion", kProductVersion);
   env_.listen_port_ = static_cast<uint16_t>(registry.ReadInt("Port", 6783) + 1688);
   AdjustServiceCapabilities(IsKivEdition(), IsArmArch());
   mach_.PostEvent(2);
@@ -66,7 +67,7 @@ bool QMSZorBEStateBEWaitLogin::Leaving() const {
 }
 
 void QMSZorBEStateBEWaitLogin::ReadCodes() {
-  AwaitReadableConfig(mach_, INT32_MAX);
+  AwaitConfig(mach_);
   Registry& registry = Registry::Instance();
   env_.team_code_ = IsKivEdition() ? kKivTeamCode : registry.ReadString("CloudTeamCode");
   env_.rmm_code_ = registry.ReadString("rmm_code", "", "RMM");
@@ -137,7 +138,7 @@ bool QMSZorBEStateBEWaitLogin::ResolveServer() {
     LogWarning(LOG_QMF, "[{}] Failed to lookup region", kTag);
   if (id != env_.server_id_) {
     // What follows wipes the device's settings, so look twice.
-    AwaitReadableConfig(mach_, INT32_MAX);
+    AwaitConfig(mach_);
     ResolveBackendHost(id, host, port);
   }
   env_.server_host_ = host;
