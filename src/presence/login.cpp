@@ -7,6 +7,7 @@
 #include "backend/backend_api.h"
 #include "backend/backend_host.h"
 #include "backend/credentials.h"
+#include "backend/mask_secrets.h"
 #include "base/identity.h"
 #include "base/paths.h"
 #include "base/registry.h"

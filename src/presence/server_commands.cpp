@@ -1,7 +1,7 @@
 #include <charconv>
 #include <sstream>
 
-#include "backend/curl_command.h"
+#include "backend/mask_secrets.h"
 #include "backend/region_lookup.h"
 #include "base/paths.h"
 #include "base/process.h"

@@ -6,6 +6,7 @@
 
 #include "backend/backend_api.h"
 #include "backend/backend_host.h"
+#include "backend/mask_secrets.h"
 #include "backend/region_lookup.h"
 #include "base/identity.h"
 #include "base/paths.h"
