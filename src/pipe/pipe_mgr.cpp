@@ -45,7 +45,7 @@ PipeMgr::~PipeMgr() { Stop(); }
 void PipeMgr::Stop() {
   CBaseThread::Stop();
   eventfd_write(wake_.get(), 1);
-  Join(kJoinMs);
+  if (Join(kJoinMs) == -110) left_behind_ = true;
 }
 
 void PipeMgr::Run() {

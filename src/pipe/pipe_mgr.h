@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -28,6 +29,8 @@ class PipeMgr : public CBaseThread {
   /// caller. The connection itself stays open until the pipe is destroyed, so the program
   /// does not take it for the end of the service.
   void Stop();
+  /// Whether Stop ever had to give up on a handler, whose thread may still run.
+  static bool AnyLeftBehind() { return left_behind_; }
 
   enum class Sent { kAll, kNoHeader, kNoData };
   /// Sends one whole message. A program that does not read for 2 s loses its connection.
@@ -39,6 +42,8 @@ class PipeMgr : public CBaseThread {
   uint32_t peer_uid() const { return peer_uid_; }
 
  private:
+  static inline std::atomic<bool> left_behind_ = false;
+
   void Run() override;
   bool ReceiveMessage();
   bool Receive(char* data, size_t size);

@@ -1,0 +1,199 @@
+#include <sys/time.h>
+
+#include <memory>
+
+#include "backend/backend_api.h"
+#include "backend/reports.h"
+#include "base/boost_asio.h"
+#include "base/identity.h"
+#include "base/log_setup.h"
+#include "base/logger.h"
+#include "base/obj_mgr.h"
+#include "base/paths.h"
+#include "base/quit_flag.h"
+#include "crash/crash_handler.h"
+#include "crypto/keyring.h"
+#include "crypto/lib_crypto.h"
+#include "dbus/service.h"
+#include "desktop/active_session_monitor.h"
+#include "pipe/pipe_table.h"
+#include "service/companion.h"
+#include "service/ctrl_mon.h"
+#include "service/pipe_dispatch.h"
+#include "service/pipe_mon.h"
+#include "service/termination.h"
+#include "service/utility_requests.h"
+
+namespace {
+
+constexpr char kTag[] = "Core";
+constexpr int kStartFailed = 255;
+
+/// The parts that the local programs' messages reach.
+class Links : public ServiceLinks {
+ public:
+  bool GetTeam(const std::string& account, const std::string& password, Json* answer) override {
+    uint32_t http_status = 0;
+    CBackendApi api("", account, password);
+    api.GetTeam(http_status, *answer, "");
+    return http_status == 200 && answer->is_object();
+  }
+
+  int CountChatSessions() override { return 0; }
+};
+
+Systemd::ActiveSessionMonitor::IdleReport ReportIdle(const std::string& token, uint64_t seconds) {
+  constexpr int kStatisticsId = 55;
+  timeval start{};
+  gettimeofday(&start, nullptr);
+  uint32_t http_status = 0;
+  Json answer;
+  CBackendApi api(token);
+  int result = api.ReportIdle(http_status, answer, GetServerUUID(), seconds);
+  int back_end_result = JsonToInt(JsonMember(answer, "result"));
+  ReportApiError(kStatisticsId, start.tv_sec, start.tv_usec, http_status, back_end_result);
+  return {result, static_cast<int>(http_status), back_end_result,
+          answer.is_discarded() ? "" : answer.dump()};
+}
+
+bool TestProxy(const DBus::Service::ProxyTest& test) {
+  return CBackendApi().TestProxy(test.scheme, test.host, test.port, test.user, test.password);
+}
+
+/// Everything between the start and the end of the service, which main takes step by step.
+class ServiceProcess {
+ public:
+  bool StartStatus();
+  void OpenPipes();
+  void StartCompanions();
+  void FollowDesktopUser();
+
+  /// Stops the parts in their order. False when a thread of one is still busy.
+  bool ShutDown();
+
+ private:
+  void OnUserChanged(unsigned uid);
+
+  Links links_;
+  PipeDispatch dispatch_{links_};
+  UtilityRequests requests_{links_, dispatch_};
+  std::vector<std::unique_ptr<PipeMon>> listeners_;
+  AgentSupervisor agent_;
+  KivWindow kiv_window_;
+};
+
+bool ServiceProcess::StartStatus() {
+  DBus::Service::SetProxyTester(TestProxy);
+  DBus::Service::SetProxyTestUser(IsDesktopUser);
+  return DBus::Service::Start();
+}
+
+void ServiceProcess::OpenPipes() {
+  auto on_message = [this](PIPE_TYPE pipe, int type, int cmd_id, const char* data, size_t size) {
+    dispatch_.pipeMsgCallback(pipe, type, cmd_id, data, size);
+  };
+  auto on_request = [this](uint32_t kind, UniqueFd connection) {
+    requests_.Post(kind, std::move(connection));
+  };
+  for (PIPE_TYPE type : {PIPE_GUI, PIPE_AGENT, PIPE_CHAT}) {
+    std::string name = PipeSocketName(type);
+    if (name.empty()) continue;
+    listeners_.push_back(type == PIPE_GUI
+                             ? std::make_unique<PipeMon>(type, name, on_message, on_request)
+                             : std::make_unique<PipeMon>(type, name, on_message));
+    listeners_.back()->Init(0);
+    listeners_.back()->Start();
+  }
+}
+
+void ServiceProcess::StartCompanions() {
+  if (IsKivEdition())
+    kiv_window_.Start();
+  else
+    agent_.Start();
+}
+
+void ServiceProcess::FollowDesktopUser() {
+  auto& monitor = Systemd::ActiveSessionMonitor::Instance();
+  monitor.SetIdleReporter(ReportIdle);
+  monitor.connect([this](unsigned uid, unsigned) { OnUserChanged(uid); });
+  monitor.Start();
+}
+
+void ServiceProcess::OnUserChanged(unsigned uid) {
+  // Nobody may answer for a desktop that is no longer his.
+  for (PIPE_TYPE type : {PIPE_GUI, PIPE_AGENT}) {
+    auto pipe = g_PipeMgrs.Get(type);
+    if (pipe && !IsDesktopUser(pipe->peer_uid())) g_PipeMgrs.Drop(type);
+  }
+  if (uid == 0) return;
+  constexpr int kUserChanged = 2;
+  if (links_.CountChatSessions() != 0) {
+    LogDebug(LOG_QMF, "[{}] Stopping pre-session chat", kTag);
+    links_.CloseChats(kUserChanged);
+  }
+  g_PipeMgrs.Drop(PIPE_CHAT);
+}
+
+bool ServiceProcess::ShutDown() {
+  bool ended = GLOBAL_ASIO->JoinFor(2000);
+  DBus::Service::Stop();
+  agent_.Stop();
+  auto& monitor = Systemd::ActiveSessionMonitor::Instance();
+  monitor.Stop();
+
+  for (PIPE_TYPE type : {PIPE_GUI, PIPE_AGENT, PIPE_CHAT}) {
+    if (g_PipeMgrs.Get(type)) LogInfo(LOG_QMF, "[{}] Stopping PipeMgrs[{}]", kTag, PipeName(type));
+    g_PipeMgrs.Stop(type);
+  }
+  for (auto& listener : listeners_) listener->Stop();
+  for (PIPE_TYPE type : {PIPE_CHAT, PIPE_AGENT, PIPE_GUI}) g_PipeMgrs.Drop(type);
+  kiv_window_.Stop();
+  ended &= requests_.Stop(1000);
+  ended &= monitor.Join(std::chrono::seconds(2));
+  monitor.disconnect_all_slots();
+  return ended && !PipeMgr::AnyLeftBehind();
+}
+
+void PrepareLogging() {
+  InitLogRegistry();
+  InitLogging();
+}
+
+void PrepareCrashDumps() { InstallCrashHandler(GetExeDir() + "/dump"); }
+
+void PrepareKeys() {
+  LIB_CRYPTO::Init();
+  Keyring::Instance().Init();
+}
+
+}  // namespace
+
+int main() {
+  PrepareLogging();
+  PrepareCrashDumps();  // before any other thread
+  PrepareKeys();
+  GLOBAL_ASIO = std::make_shared<BoostAsio>("GLOBAL_ASIO", 4);
+  Termination::Watch();
+
+  auto service = std::make_unique<ServiceProcess>();
+  if (!service->StartStatus()) {
+    LogError(LOG_QMF, "[{}] The service cannot work without the bus", kTag);
+    Termination::ExitNow(kStartFailed);
+  }
+  service->OpenPipes();
+  service->StartCompanions();
+  service->FollowDesktopUser();
+
+  Termination::Wait();
+  bool ended = service->ShutDown();
+  Termination::CleanRuntimeDir();
+  LogInfo(LOG_QMF, "[{}] QMFeature exit(0)", kTag);
+  if (!ended) Termination::ExitNow(0);  // a thread still uses what would be destroyed now
+
+  service.reset();
+  CObjMgr::Instance().Stop();
+  Termination::Finish();
+  GLOBAL_ASIO.reset();
+  return 0;
+}

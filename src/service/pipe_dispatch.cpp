@@ -1,0 +1,248 @@
+#include "service/pipe_dispatch.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "base/base_thread.h"
+#include "base/byte_reader.h"
+#include "base/logger.h"
+#include "base/quit_flag.h"
+#include "base/registry.h"
+#include "dbus/service.h"
+#include "pipe/pipe_table.h"
+#include "presence/be_mach.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr char kTag[] = "Core";
+constexpr int kSuccess = 20200;       // a "result" of the back end
+constexpr int kClosedByUser = 4;      // reason of a disconnect
+constexpr int kInSessionChat = 1;     // cmd_id of the chat messages
+constexpr int kEventUploadLogs = 31;  // events of the session controller
+constexpr int kEventVerifyCode = 32;
+constexpr int kEventScreenSettings = 37;
+
+/// The parts of a payload that are separated by zero bytes.
+class Texts {
+ public:
+  Texts(const char* data, size_t size) : reader_(data, size) {}
+  std::string Next() { return reader_.Text(); }
+
+ private:
+  ByteReader reader_;
+};
+
+Json ParseAgentData(const char* data, size_t size) {
+  auto json = ParseJson({data, size});
+  if (json && json->is_object()) return *json;
+  LogError(LOG_OBJ, "[{}] Failed to parse {}", kTag, data);
+  return nullptr;
+}
+
+}  // namespace
+
+void PipeDispatch::pipeMsgCallback(PIPE_TYPE pipe, int type, int cmd_id, const char* data,
+                                   size_t size) {
+  switch (pipe) {
+    case PIPE_GUI:
+      return OnGui(type, cmd_id, data, size);
+    case PIPE_CHAT:
+      return OnChat(type, cmd_id, data, size);
+    case PIPE_AGENT:
+      return OnAgent(type, cmd_id, data, size);
+  }
+}
+
+void PipeDispatch::OnGui(int type, int cmd_id, const char* data, size_t size) {
+  switch (type) {
+    case QMFEAT_NOTIFY_BE_SERVER_LOGIN:
+      return Login();
+    case QMFEAT_NOTIFY_BE_SERVER_CLIENT_TERMINATE:
+      return g_PipeMgrs.Stop(PIPE_GUI);
+    case QMFEAT_NOTIFY_BE_SERVER_LOGOUT:
+      links_.SetUserOffline(true);
+      g_PipeMgrs.Stop(PIPE_GUI);
+      return links_.Offline();
+    case QMFEAT_NOTIFY_BE_SERVER_UPDATE_SETTING:
+      return ApplySettings();
+    case QMFEAT_NOTIFY_BE_SERVER_UPLOAD_LOG: {
+      LogInfo(LOG_QMF, "[{}] Uploading log from UI", kTag);
+      ObjEvent event{.type = kEventUploadLogs};
+      return links_.SendEvent(&event, true);
+    }
+    case QMFEAT_NOTIFY_BE_SERVER_VERIFY_DCODE: {
+      ObjEvent event{.type = kEventVerifyCode, .data = reinterpret_cast<uint64_t>(data)};
+      return links_.SendEvent(&event, false);
+    }
+    case GUI_NOTIFY_QMFEAT_BLANK_SCREEN_CHANGED:
+    case GUI_NOTIFY_QMFEAT_LOCK_KBMS_CHANGED: {
+      if (type == GUI_NOTIFY_QMFEAT_BLANK_SCREEN_CHANGED) {
+        links_.ApplyBlankScreen();
+      } else {
+        LogInfo(LOG_QMF, "[{}] Lock keyboard and mouse setting changed", kTag);
+        links_.ApplyLockKbms();
+      }
+      ObjEvent event{.type = kEventScreenSettings};
+      return links_.SendEvent(&event, true);
+    }
+    case GUI_NOTIFY_QMFEAT_PROXY_CHANGED:
+      LogInfo(LOG_QMF, "[{}] Proxy setting changed", kTag);
+      if (links_.BackendState() != QMSZorBEMach::WAIT_LOGOUT) return;
+      LogInfo(LOG_QMF, "[{}] Disconnect streamer", kTag);
+      return links_.SignalBackend(PROSIG_SYS2BE_DISCONNECT);
+    case GUI_NOTIFY_QMFEAT_GATHER_SYSTEM_INFO:
+      return links_.GatherSystemInfo();
+    case GUI_NOTIFY_QMFEAT_GUI_READY:
+      LogInfo(LOG_QMF, "[{}] GUI is ready", kTag);
+      return links_.SetGuiReady(true);
+    case GUI_NOTIFY_QMFEAT_PERMISSION_RESPONSE:
+      LogInfo(LOG_QMF, "[{}] GUI permission request dialog response = {}", kTag, cmd_id);
+      return links_.SetPermissionResponse(cmd_id);
+    case GUI_NOTIFY_QMFEAT_CHECK_UPDATES:
+      return updates_.Answer(cmd_id, data ? data : "");
+    case GUI_NOTIFY_QMFEAT_QLID_IS_ADMIN:
+      return AnswerIsTeamAdmin(data, size);
+    case GUI_NOTIFY_QMFEAT_CLOSE_SESSION:
+      LogInfo(LOG_QMF, "[{}] GUI close session, session id = {}", kTag, data ? data : "");
+      return links_.DisconnectAll(kClosedByUser);
+  }
+}
+
+void PipeDispatch::Login() {
+  links_.SetUserOffline(false);
+  std::string team = links_.TeamName(), owner = links_.TeamOwner();
+  if (!team.empty() && !owner.empty()) {
+    DBus::Service::SetTeamName(team);
+    DBus::Service::SetTeamOwner(owner);
+    return;
+  }
+  LogInfo(LOG_QMF, "[{}] Login request", kTag);
+  // The machine passes through START and LOGIN by itself.
+  for (auto pause = 1ms; !g_QuitRequested && !ThreadInterrupted();
+       pause = std::min(pause * 2, 50ms)) {
+    int state = links_.BackendState();
+    if (state == ServiceLinks::kNoBackend) return;
+    if (state == QMSZorBEMach::WAIT_LOGIN) return links_.Online();
+    if (state > QMSZorBEMach::LOGIN) {
+      LogInfo(LOG_QMF, "[{}] PostSignal PROSIG_SYS2BE_LOGOUT", kTag);
+      links_.RequestOffline();
+      return links_.SignalBackend(PROSIG_SYS2BE_LOGOUT);
+    }
+    std::this_thread::sleep_for(pause);
+  }
+}
+
+void PipeDispatch::ApplySettings() {
+  LogInfo(LOG_QMF, "[{}] QMFEAT_NOTIFY_BE_SERVER_UPDATE_SETTING", kTag);
+  std::lock_guard lock(settings_mutex_);
+  if (settings_task_.valid() && settings_task_.wait_for(0s) != std::future_status::ready) return;
+  settings_task_ = std::async(std::launch::async, [this] {
+    SetThreadName("ApplySettings");
+    while (!g_QuitRequested && links_.BackendState() != ServiceLinks::kNoBackend) {
+      if (links_.BackendState() == QMSZorBEMach::WAIT_LOGOUT)
+        return links_.SignalBackend(PROSIG_SYS2BE_INITHB_UPDATE);
+      std::this_thread::sleep_for(100ms);
+    }
+  });
+}
+
+void PipeDispatch::AnswerIsTeamAdmin(const char* data, size_t size) {
+  Texts texts(data, size);
+  std::string account = texts.Next(), password = texts.Next();
+  LogDebug(LOG_QMF, "[{}] GUI_NOTIFY_QMFEAT_QLID_IS_ADMIN QLID = {}", kTag, account);
+  if (account.empty() || password.empty()) return;
+
+  Json answer;
+  uint32_t result =
+      links_.GetTeam(account, password, &answer) ? JsonToUInt(JsonMember(answer, "result")) : 0;
+  bool is_admin = false;
+  std::string message;
+  const Json& team = JsonMember(JsonMember(answer, "data"), "business_team");
+  if (result == kSuccess && !team.is_null()) {
+    const Json& user = JsonMember(team, "user");
+    std::string role = JsonToString(JsonMember(user, "role"));
+    is_admin =
+        JsonToBool(JsonMember(user, "status")) &&
+        JsonToString(JsonMember(team, "id")) == Registry::Instance().ReadString("CloudTeamID") &&
+        JsonToString(JsonMember(user, "qlid")) == account && (role == "owner" || role == "admin");
+    if (is_admin) {
+      LogDebug(LOG_QMF, "[{}] Team user ({}) is owner/admin", kTag, account);
+    } else {
+      LogError(LOG_QMF, "[{}] Team user ({}) is not owner/admin", kTag, account);
+      message = Registry::Instance().ReadInt("CloudServerID") == 245
+                    ? "You are not an admin on this Quillmere team."
+                    : "You are not an admin on this Quillmere Business team.";
+    }
+  }
+  if (const Json& messages = JsonMember(answer, "messages");
+      result != kSuccess && messages.is_array() && !messages.empty()) {
+    LogError(LOG_QMF, "[{}] Team failed with result: {}, messages: {}", kTag, result,
+             messages.dump(-1, ' ', false, Json::error_handler_t::replace));
+    message = JsonToString(messages.front());
+  }
+
+  std::string reply = account;
+  if (!message.empty()) reply += '\0' + message;
+  g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_GUI_QLID_IS_ADMIN, is_admin, reply);
+}
+
+void PipeDispatch::OnChat(int type, int cmd_id, const char* data, size_t size) {
+  Texts texts(data, size);
+  switch (type) {
+    case QMCHAT_NOTIFY_QMFEAT_READY:
+      return LogInfo(LOG_QMF, "[{}] QMChat is ready", kTag);
+    case QMCHAT_NOTIFY_QMFEAT_EXIT:
+      LogInfo(LOG_QMF, "[{}] QMChat exited", kTag);
+      links_.StopAllChats();
+      return g_PipeMgrs.Stop(PIPE_CHAT);
+    case QMCHAT_NOTIFY_QMFEAT_MESSAGE: {
+      std::string session = texts.Next(), user = texts.Next(), text = texts.Next();
+      if (cmd_id == kInSessionChat || session.empty() || user.empty() || text.empty()) return;
+      LogDebug(LOG_QMF, "[{}] Sending chat message to session {}", kTag, session);
+      return links_.SendChatMessage(session, text);
+    }
+    case QMCHAT_NOTIFY_QMFEAT_CLOSE_SESSION: {
+      std::string session = texts.Next();
+      LogDebug(LOG_QMF, "[{}] QMCHAT_NOTIFY_QMFEAT_CLOSE_SESSION, in-session = {}, session_id = {}",
+               kTag, cmd_id, session);
+      if (cmd_id == kInSessionChat || session.empty()) return;
+      return links_.DisconnectChatById(session, kClosedByUser);
+    }
+    case QMCHAT_NOTIFY_QMFEAT_CHAT_TRANSCRIPT_FINISHED: {
+      std::string session = texts.Next(), path = texts.Next();
+      LogDebug(LOG_QMF, "[{}] QMCHAT_NOTIFY_QMFEAT_CHAT_TRANSCRIPT_FINISHED msg = {}", kTag,
+               session);
+      if (session.empty() || path.empty()) return;
+      return links_.HandleChatTranscript(session, path);
+    }
+  }
+}
+
+void PipeDispatch::OnAgent(int type, int cmd_id, const char* data, size_t size) {
+  switch (type) {
+    case QMAGENT_NOTIFY_QMFEAT_CMPT_STATUS: {
+      if (!data) return;
+      Json status = ParseAgentData(data, size);
+      int index = JsonToInt(JsonMember(status, "index"));
+      if (index == 0) return;
+      return links_.SetComponent(index, cmd_id, JsonToString(JsonMember(status, "displayname")));
+    }
+    case QMAGENT_NOTIFY_QMFEAT_CMPT_SESSION: {
+      if (!data || cmd_id != links_.ComponentIndex()) return;
+      Json session = ParseAgentData(data, size);
+      if (session.is_null()) return;
+      std::string client = JsonToString(JsonMember(session, "displayname"));
+      std::string id = JsonToString(JsonMember(session, "session_id"));
+      links_.SetComponentSession(client, id);
+      DBus::Service::SetCommandSessionClient(client);
+      return DBus::Service::SetCommandSessionId(id);
+    }
+    case QMAGENT_NOTIFY_QMFEAT_CMPT_CLOSED:
+      if (cmd_id != links_.ComponentIndex()) return;
+      links_.SetComponent(0, 0, "");
+      DBus::Service::SetCommandSessionClient("");
+      return DBus::Service::SetCommandSessionId("");
+  }
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <future>
+#include <mutex>
+
+#include "pipe/pipe_messages.h"
+#include "service/service_links.h"
+#include "service/update_dialogue.h"
+
+/// Turns the messages of the desktop program, the agent and the chat window into calls.
+///
+/// Entered by the pipes' threads, one message of a pipe at a time, and by the thread of the
+/// utility's requests. An unknown message, or one of another pipe, is ignored.
+class PipeDispatch {
+ public:
+  explicit PipeDispatch(ServiceLinks& links) : links_(links), updates_(links) {}
+
+  void pipeMsgCallback(PIPE_TYPE pipe, int type, int cmd_id, const char* data, size_t size);
+
+ private:
+  void OnGui(int type, int cmd_id, const char* data, size_t size);
+  void OnChat(int type, int cmd_id, const char* data, size_t size);
+  void OnAgent(int type, int cmd_id, const char* data, size_t size);
+
+  void Login();
+  void ApplySettings();
+  void AnswerIsTeamAdmin(const char* data, size_t size);
+
+  ServiceLinks& links_;
+  UpdateDialogue updates_;
+  std::mutex settings_mutex_;        // guards settings_task_
+  std::future<void> settings_task_;  // waits for the back-end machine to take new settings
+};

@@ -1,0 +1,201 @@
+#include "service/update_dialogue.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <boost/asio/post.hpp>
+#include <cerrno>
+#include <filesystem>
+#include <utility>
+#include <vector>
+
+#include "base/boost_asio.h"
+#include "base/logger.h"
+#include "base/packages.h"
+#include "base/registry.h"
+#include "base/unique_fd.h"
+#include "desktop/active_session_monitor.h"
+#include "pipe/pipe_table.h"
+
+namespace {
+
+constexpr char kTag[] = "Core";
+constexpr int kNetworkError = 9;  // cmd_id of a failed check
+constexpr int kUnexpectedError = 10;
+constexpr off_t kLargestPackage = off_t(1) << 30;
+
+void Reply(int cmd_id, const std::string& text) {
+  g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_GUI_UPDATE_INFO, cmd_id, text);
+}
+
+bool UsesSha1() { return Registry::Instance().ReadInt("CloudServerID") == 245; }
+
+/// Copies a file that the desktop user named. Only a plain file, no link to one.
+bool CopyPackage(const std::string& from, const std::string& to) {
+  UniqueFd source(open(from.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  struct stat status {};
+  if (!source || fstat(source.get(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
+  UniqueFd copy(open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
+  if (!copy) return false;
+  std::vector<char> buffer(1 << 20);
+  for (off_t total = 0; total <= kLargestPackage;) {
+    ssize_t count = read(source.get(), buffer.data(), buffer.size());
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return count == 0;
+    for (ssize_t done = 0; done < count;) {
+      ssize_t written = write(copy.get(), buffer.data() + done, count - done);
+      if (written < 0 && errno == EINTR) continue;
+      if (written <= 0) return false;
+      done += written;
+    }
+    total += count;
+  }
+  return false;
+}
+
+/// A work directory that only the service can write; removed again unless kept.
+class PrivateDir {
+ public:
+  explicit PrivateDir(ServiceLinks& links) : path_(links.CreateWorkDir(0)) {
+    if (path_.empty() || chmod(path_.c_str(), 0700) == 0) return;
+    Remove();
+    path_.clear();
+  }
+  ~PrivateDir() { Remove(); }
+  PrivateDir(const PrivateDir&) = delete;
+  PrivateDir& operator=(const PrivateDir&) = delete;
+
+  const std::string& path() const { return path_; }
+  std::string Keep() { return std::exchange(path_, ""); }
+
+ private:
+  void Remove() {
+    std::error_code ignored;
+    if (!path_.empty()) std::filesystem::remove_all(path_, ignored);
+  }
+  std::string path_;
+};
+
+}  // namespace
+
+void UpdateDialogue::Answer(int cmd_id, const std::string& text) {
+  int step = cmd_id & 0xFFFF;
+  LogInfo(LOG_QMF, "[{}] GUI_NOTIFY_QMFEAT_CHECK_UPDATES, session_id = {}, sub_cmd = {}", kTag,
+          static_cast<uint32_t>(cmd_id) >> 16, step);
+  switch (step) {
+    case CHECK:
+      return Check(cmd_id);
+    case WORK_DIR:
+      return Reply(cmd_id, MakeWorkDir());
+    case RELEASE_NOTES:
+      return Reply(cmd_id, ReleaseNotes());
+    case URL:
+      return Reply(cmd_id, Offered("url"));
+    case CHECKSUM:
+      return Reply(cmd_id, Offered(UsesSha1() ? "sha1" : "sha256"));
+    case PACKAGE_TOOL:
+      return Reply(cmd_id, PackageManager::Instance().package_tool_);
+    case ARCH:
+      return Reply(cmd_id, PackageManager::Instance().arch_);
+    case INSTALL:
+      return Install(text);
+    case CLEAN_UP:
+      return CleanUp();
+    default:
+      return Reply(0, "");
+  }
+}
+
+void UpdateDialogue::Check(int cmd_id) {
+  {
+    std::lock_guard lock(mutex_);
+    check_answer_ = nullptr;
+    version_.clear();
+    user_dir_.clear();
+  }
+  if (!links_.CanAutoUpdate()) return Reply(cmd_id, "");
+  auto pool = GLOBAL_ASIO;
+  if (pool && !pool->stopped())
+    boost::asio::post(pool->context(), [this, cmd_id] { SendGuiUpdateInfo(cmd_id); });
+}
+
+void UpdateDialogue::SendGuiUpdateInfo(int cmd_id) {
+  int http_status = 0;
+  Json answer;
+  if (links_.CheckUpdate(&http_status, &answer)) {
+    std::string version = JsonToString(JsonMember(JsonMember(answer, "data"), "version"));
+    {
+      std::lock_guard lock(mutex_);
+      check_answer_ = std::move(answer);
+      version_ = version;
+    }
+    return Reply(cmd_id, version);
+  }
+  if (http_status == 200) {
+    const Json& member = JsonMember(answer, "result");
+    std::string result = member.is_null() ? "0" : JsonToString(member);
+    LogError(LOG_QMF, "[{}] QMFEAT_NOTIFY_GUI_UPDATE_INFO -> Unexpeted error occurred ({})", kTag,
+             result);
+    return Reply(kUnexpectedError, result);
+  }
+  LogError(LOG_QMF, "[{}] QMFEAT_NOTIFY_GUI_UPDATE_INFO -> A network error occurred ({})", kTag,
+           http_status);
+  Reply(kNetworkError, std::to_string(http_status));
+}
+
+std::string UpdateDialogue::MakeWorkDir() {
+  std::string path =
+      links_.CreateWorkDir(Systemd::ActiveSessionMonitor::Instance().GetActiveSession().uid);
+  std::lock_guard lock(mutex_);
+  return user_dir_ = path;
+}
+
+std::string UpdateDialogue::ReleaseNotes() {
+  PrivateDir directory(links_);
+  if (directory.path().empty()) return "";
+  std::unique_lock lock(mutex_);
+  Json data = JsonMember(check_answer_, "data");
+  lock.unlock();
+  return links_.GetReleaseNotes(data, directory.path());
+}
+
+std::string UpdateDialogue::Offered(const char* member) {
+  std::lock_guard lock(mutex_);
+  return JsonToString(JsonMember(JsonMember(check_answer_, "data"), member));
+}
+
+void UpdateDialogue::Install(const std::string& package) {
+  if (package.empty()) return;
+  LogDebug(LOG_QMF, "[{}] GUI requested to install package {}", kTag, package);
+  PrivateDir directory(links_);
+  // The package tools go by the extension.
+  std::string copy =
+      directory.path() + "/update" + std::filesystem::path(package).extension().string();
+  if (directory.path().empty() || !CopyPackage(package, copy)) {
+    LogError(LOG_QMF, "[{}] Cannot take over package {}", kTag, package);
+    return;
+  }
+  std::string digest = Offered(UsesSha1() ? "sha1" : "sha256");
+  if (digest.empty() || !VerifySHA(copy, digest, UsesSha1() ? "1" : "256")) {
+    LogError(LOG_QMF, "[{}] Package {} is not the one that the back end offers", kTag, package);
+    return;
+  }
+  std::unique_lock lock(mutex_);
+  std::string version = version_;
+  lock.unlock();
+  links_.InstallUpdate(copy, version, directory.Keep());
+  CleanUp();
+}
+
+void UpdateDialogue::CleanUp() {
+  std::string path;
+  {
+    std::lock_guard lock(mutex_);
+    path.swap(user_dir_);
+    version_.clear();
+    check_answer_ = nullptr;
+  }
+  std::error_code ignored;
+  if (!path.empty()) std::filesystem::remove_all(path, ignored);
+}

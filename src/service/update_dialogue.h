@@ -1,0 +1,47 @@
+#pragma once
+
+#include <mutex>
+#include <string>
+
+#include "service/service_links.h"
+
+/// The desktop program's way to a new version: it asks step by step what there is, fetches
+/// the package itself and offers it for installation.
+///
+/// The desktop user owns the directory of that download, so nothing in it is trusted: the
+/// offered package is copied to a directory that only the service can write, checked there
+/// against the back end's checksum and installed from there.
+class UpdateDialogue {
+ public:
+  explicit UpdateDialogue(ServiceLinks& links) : links_(links) {}
+
+  /// `cmd_id`: the program's session id (high 16 bits) and the step (low 16 bits).
+  void Answer(int cmd_id, const std::string& text);
+
+ private:
+  enum Step {
+    CHECK,
+    WORK_DIR,
+    RELEASE_NOTES,
+    URL,
+    CHECKSUM,
+    PACKAGE_TOOL,
+    ARCH,
+    INSTALL,
+    CLEAN_UP
+  };
+
+  void Check(int cmd_id);
+  void SendGuiUpdateInfo(int cmd_id);
+  std::string MakeWorkDir();
+  std::string ReleaseNotes();
+  void Install(const std::string& package);
+  void CleanUp();
+  std::string Offered(const char* member);
+
+  ServiceLinks& links_;
+  std::mutex mutex_;  // guards all below
+  Json check_answer_;
+  std::string version_;
+  std::string user_dir_;  // where the desktop program puts its download
+};

@@ -1,0 +1,89 @@
+#include "service/utility_requests.h"
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <boost/asio/post.hpp>
+#include <csignal>
+#include <memory>
+#include <thread>
+
+#include "base/byte_reader.h"
+#include "base/identity.h"
+#include "base/logger.h"
+#include "base/quit_flag.h"
+#include "pipe/pipe_table.h"
+#include "presence/be_mach.h"
+
+namespace {
+
+constexpr char kTag[] = "Core";
+constexpr int kFromUser = 1;      // reason of an upload
+constexpr int kClosedByUser = 4;  // reason of a disconnect
+constexpr int kSecondsToLogOut = 11;
+
+}  // namespace
+
+void UtilityRequests::Post(uint32_t kind, UniqueFd connection) {
+  auto shared = std::make_shared<UniqueFd>(std::move(connection));
+  boost::asio::post(worker_.context(), [this, kind, shared] { cliReq(kind, *shared); });
+}
+
+bool UtilityRequests::Stop(int milliseconds) {
+  worker_.ForceStop(0);
+  return worker_.JoinFor(milliseconds);
+}
+
+void UtilityRequests::cliReq(uint32_t kind, const UniqueFd& connection) {
+  switch (kind) {
+    case CLI_REQ_UPLOAD_LOG: {
+      LogInfo(LOG_QMF, "[{}] Upload log from command line", kTag);
+      std::string answer;
+      PutLe(answer, 1, 4);
+      PutLe(answer, links_.UploadLogs(kFromUser), 4);
+      send(connection.get(), answer.data(), answer.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+      return;
+    }
+    case CLI_REQ_SET_DEVNAME:
+      LogInfo(LOG_QMF, "[{}] set devname from command line", kTag);
+      return Notify(QMFEAT_NOTIFY_BE_SERVER_COMPUTER_NAME);
+    case CLI_REQ_SET_SECURITY_OPTION:
+      LogInfo(LOG_QMF, "[{}] set security option from command line", kTag);
+      return Notify(QMFEAT_NOTIFY_BE_SERVER_SECURITY_OPTION);
+    case CLI_REQ_RESET_UUID:
+      return ResetUuid();
+    case CLI_REQ_RESTART:
+      kill(getpid(), SIGTERM);
+      return;
+    case CLI_REQ_RMM_CODE:
+      return links_.UpdateRmmCode();
+    case CLI_REQ_RMM_SESSION_PWD:
+      return links_.UpdateRmmSessionPwdTtl();
+    case CLI_REQ_FORCE_DISCONNECT:
+      LogInfo(LOG_QMF, "[{}] Force disconnect from UI", kTag);
+      return links_.DisconnectAll(kClosedByUser);
+  }
+}
+
+/// Has the back end take up a changed setting and the desktop program show it.
+void UtilityRequests::Notify(int setting_message) {
+  dispatch_.pipeMsgCallback(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_UPDATE_SETTING, 0, nullptr, 0);
+  g_PipeMgrs.Send(PIPE_GUI, setting_message);
+}
+
+void UtilityRequests::ResetUuid() {
+  LogInfo(LOG_QMF, "[{}] regenerate UUID from command line", kTag);
+  dispatch_.pipeMsgCallback(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_LOGOUT, 0, nullptr, 0);
+  // The back end must hear of the logout under the old id.
+  for (int second = 0; second < kSecondsToLogOut && !g_QuitRequested; ++second) {
+    int state = links_.BackendState();
+    if (state == ServiceLinks::kNoBackend) break;
+    if (state == QMSZorBEMach::WAIT_LOGIN) {
+      LogInfo(LOG_QMF, "[{}] state wait for login", kTag);
+      break;
+    }
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+  }
+  CreateServerUUID();
+  kill(getpid(), SIGTERM);
+}

@@ -1,0 +1,362 @@
+"""The service as a whole, seen from outside: its sockets, its bus name, the programs it
+starts, and how it ends. Usage: service_test.py PROGRAM [unittest arguments]
+
+Runs in namespaces of its own, with a private bus and the files in which systemd-logind
+would describe the sessions.
+"""
+
+import os
+import pathlib
+import re
+import shutil
+import signal
+import socket
+import struct
+import subprocess
+import sys
+import tempfile
+import time
+import unittest
+
+PROGRAM = os.path.abspath(sys.argv[1])
+USER, OTHER_USER = 5, 7  # games and lp: accounts that every system has
+
+HELLO, REQUEST, MESSAGE = 0x69515A52, 0x6F534533, 0x69515A50
+DAEMON = ["com.quillmere.streamer.Daemon", "/com/quillmere/streamer/Daemon"]
+BUS_CONFIG = """<busconfig><type>system</type><auth>EXTERNAL</auth>
+<listen>unix:path=/run/dbus/system_bus_socket</listen>
+<policy context="default"><allow user="*"/><allow own="*"/>
+<allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/></policy></busconfig>"""
+
+
+def enter_namespaces():
+    if os.environ.get("IN_NAMESPACES"):
+        subprocess.run(["mount", "--make-rprivate", "/"], check=True)
+        os.makedirs("/tmp/.X11-unix", exist_ok=True)
+        for place in ("/run", "/sys/fs/cgroup", "/tmp/.X11-unix"):
+            subprocess.run(["mount", "-t", "tmpfs", "none", place], check=True)
+        return
+    os.environ["IN_NAMESPACES"] = "1"
+    os.execvp("unshare", ["unshare", "-m", "-p", "-n", "--fork", "--kill-child", "--mount-proc",
+                          sys.executable] + sys.argv)
+
+
+def wait_for(what, seconds=10.0):
+    """The first true value of what(), or the last false one when the time is over."""
+    end = time.monotonic() + seconds
+    while True:
+        value = what()
+        if value or time.monotonic() > end:
+            return value
+        time.sleep(0.02)
+
+
+def connect(name, uid=0, groups=()):
+    """A connection made by a process of that user, which the kernel remembers."""
+    sock = socket.socket(socket.AF_UNIX, socket.SOCK_STREAM)
+    sock.settimeout(10)
+    if uid == 0 and not groups:
+        sock.connect("\0" + name)
+        return sock
+    pid = os.fork()
+    if pid == 0:
+        os.setgroups(list(groups))
+        os.setgid(60000)
+        os.setuid(uid)
+        try:
+            sock.connect("\0" + name)
+            os._exit(0)
+        except OSError:
+            os._exit(1)
+    os.waitpid(pid, 0)
+    return sock
+
+
+def is_closed(sock):
+    try:
+        return sock.recv(1) == b""
+    except ConnectionResetError:
+        return True
+
+
+def is_running(name):
+    # A process that has ended but was not waited for has no command line.
+    return any(path.read_text().split("\0")[0] == name
+               for path in pathlib.Path("/proc").glob("[0-9]*/cmdline"))
+
+
+def request(kind, **who):
+    sock = connect("QMFeature.sock", **who)
+    sock.sendall(struct.pack("<II", REQUEST, kind))
+    return sock
+
+
+def hello(name=b"somebody", **who):
+    sock = connect("QMFeature.sock", **who)
+    sock.sendall(struct.pack("<II", HELLO, len(name)) + name)
+    return sock
+
+
+def message(kind, cmd_id=0, data=b""):
+    return struct.pack("<IIII", MESSAGE, kind, cmd_id & 0xFFFFFFFF, len(data)) + data
+
+
+def receive_message(sock):
+    _, kind, cmd_id, size = struct.unpack("<IIII", sock.recv(16, socket.MSG_WAITALL))
+    return kind, cmd_id, sock.recv(size, socket.MSG_WAITALL) if size else b""
+
+
+def log_in(session, uid, kind="x11"):
+    """What systemd-logind writes when that session becomes the active one."""
+    files = {
+        f"sessions/{session}": f"UID={uid}\nACTIVE=1\nSTATE=active\nSEAT=seat0\nCLASS=user\n"
+                               f"TYPE={kind}\nSERVICE=login\n",
+        "seats/seat0": f"ACTIVE={session}\nACTIVE_UID={uid}\nSESSIONS={session}\nUIDS={uid}\n",
+    }
+    for name, text in files.items():
+        path = pathlib.Path("/run/systemd", name)
+        path.parent.mkdir(parents=True, exist_ok=True)
+        new = path.with_suffix(".new")
+        new.write_text(text)
+        new.rename(path)
+
+
+class ServiceTest(unittest.TestCase):
+    """One installation and one bus for each test."""
+
+    def setUp(self):
+        self.processes = []
+        self.dir = pathlib.Path(tempfile.mkdtemp(prefix="service_test"))
+        self.addCleanup(shutil.rmtree, self.dir)
+        self.addCleanup(self.end_processes)
+        shutil.rmtree("/run/systemd", ignore_errors=True)
+        shutil.copy(PROGRAM, self.dir / "QMFeature")
+        (self.dir / "config").mkdir()
+        (self.dir / "config/global.conf").write_text("[DEFAULT]\nLogLevel=1\n")
+
+        pathlib.Path("/run/dbus").mkdir(exist_ok=True)
+        pathlib.Path("/run/bus.conf").write_text(BUS_CONFIG)
+        self.bus = self.spawn("dbus-daemon", "--config-file=/run/bus.conf", "--nofork")
+        self.assertTrue(wait_for(lambda: os.path.exists("/run/dbus/system_bus_socket")))
+
+    def end_processes(self):
+        for process in self.processes:
+            process.kill()
+            process.wait()
+        pathlib.Path("/run/dbus/system_bus_socket").unlink(missing_ok=True)
+
+    def spawn(self, *command, **options):
+        process = subprocess.Popen(command, **options)
+        self.processes.append(process)
+        return process
+
+    def start(self, **environment):
+        service = self.spawn(str(self.dir / "QMFeature"), env={**os.environ, **environment})
+        self.assertTrue(wait_for(lambda: "PipeMon[CHAT]" in self.log()), self.log())
+        return service
+
+    def log(self):
+        path = self.dir / "log/qmf.log"
+        return path.read_text(errors="replace") if path.exists() else ""
+
+    def expect_log(self, text, seconds=10.0):
+        self.assertTrue(wait_for(lambda: text in self.log(), seconds), f"{text!r} in\n{self.log()}")
+
+    def stop(self, service):
+        begin = time.monotonic()
+        service.send_signal(signal.SIGTERM)
+        self.assertEqual(service.wait(15), 0, self.log())
+        self.assertLess(time.monotonic() - begin, 10)
+
+    def property(self, name):
+        return subprocess.run(["busctl", "--system", "get-property", *DAEMON,
+                               "com.quillmere.streamer.Status", name],
+                              capture_output=True, text=True).stdout.strip()
+
+
+class StartAndEnd(ServiceTest):
+    def test_runs_without_a_desktop_and_leaves_nothing(self):
+        service = self.start()
+        runtime = pathlib.Path("/run/quillmere-streamer")
+        self.assertTrue(runtime.is_dir())
+        (runtime / "auto_update/1").mkdir(parents=True)
+        (runtime / "portal").mkdir()
+        (runtime / "portal/file").write_text("x")
+        self.assertEqual(self.property("BackendConnected"), "b false")
+
+        ticks = sum(map(int, pathlib.Path(f"/proc/{service.pid}/stat").read_text().split()[13:15]))
+        time.sleep(5)
+        used = sum(map(int, pathlib.Path(f"/proc/{service.pid}/stat").read_text().split()[13:15]))
+        self.assertLessEqual(used - ticks, 5, "hundredths of a second in 5 s without work")
+        self.assertEqual(
+            (self.dir / "log/qms.log").read_text().count("No seats found"), 1)
+
+        self.stop(service)
+        self.assertEqual(os.listdir(runtime), ["auto_update"])
+        self.assertTrue((runtime / "auto_update/1").is_dir())
+        self.assertIn(f"Sent from PID {os.getpid()}", self.log())
+        self.assertIn("QMFeature exit(0)", self.log())
+
+    def start_busy(self):
+        """A service with one thread of its pool stuck in a command."""
+        # The idle time of a Wayland session is asked for on the pool, by this command.
+        (self.dir / "runuser").write_text(f"#!/bin/sh\ntouch {self.dir}/busy\nexec sleep 600\n")
+        (self.dir / "runuser").chmod(0o755)
+        log_in("c1", USER, "wayland")
+        service = self.start(PATH=f"{self.dir}:{os.environ['PATH']}")
+        self.assertTrue(wait_for((self.dir / "busy").exists))
+        return service
+
+    def test_ends_while_a_pool_thread_is_busy(self):
+        self.stop(self.start_busy())
+        self.assertFalse(is_running("sleep"))
+
+    def test_second_signal_kills(self):
+        service = self.start_busy()
+        service.send_signal(signal.SIGTERM)
+        self.expect_log("Got signal 15")
+        service.send_signal(signal.SIGTERM)
+        self.assertEqual(service.wait(10), -signal.SIGKILL)
+
+    def test_ends_when_it_loses_its_name_or_never_gets_it(self):
+        first = self.start()
+        (self.dir / "log/qmf.log").unlink()
+        second = self.spawn(str(self.dir / "QMFeature"))
+        self.assertEqual(second.wait(15), 0, self.log())
+        self.assertIn("Lost the name", self.log())
+        self.assertIsNone(first.poll())
+        self.bus.kill()
+        self.assertEqual(first.wait(15), 0)
+
+    def test_crash_leaves_a_dump(self):
+        service = self.start()
+        service.send_signal(signal.SIGSEGV)
+        self.assertNotEqual(service.wait(30), 0)
+        self.assertEqual(len(list((self.dir / "dump").glob("*.dmp"))), 1)
+
+
+class LocalSockets(ServiceTest):
+    def test_pipe_of_the_desktop_program(self):
+        self.start()
+        first = hello()
+        self.assertEqual(first.recv(8, socket.MSG_WAITALL), struct.pack("<II", HELLO, 0))
+        # Skipped: 16 bytes of something else. Then a request that is answered.
+        first.sendall(b"?" * 16 + message(31, 0x70005) + message(31, 0x7000C))
+        kind, cmd_id, tool = receive_message(first)
+        self.assertEqual((kind, cmd_id), (27, 0x70005))
+        self.assertIn(tool.decode().split("/")[-1], ["", "apt", "dnf", "yum"])
+        self.assertEqual(receive_message(first), (27, 0, b""))
+
+        second = hello(b"")
+        self.assertEqual(second.recv(8, socket.MSG_WAITALL), struct.pack("<II", HELLO, 0))
+        self.assertTrue(is_closed(first))
+        second.sendall(message(29, 0, b"x" * 1024000))
+        self.expect_log("GUI is ready")
+        second.sendall(struct.pack("<IIII", MESSAGE, 29, 0, 1024001))
+        self.assertTrue(is_closed(second))
+
+    def test_agent_publishes_its_session(self):
+        self.start()
+        agent = connect("QMAgent.sock")
+        agent.sendall(message(1501, 0, b"no json"))
+        agent.sendall(message(1501, 0, b'{"displayname": "Ann", "session_id": "17"}'))
+        self.assertTrue(wait_for(lambda: self.property("CommandSessionClient") == 's "Ann"'))
+        self.assertTrue(wait_for(lambda: self.property("CommandSessionId") == 's "17"'))
+        agent.sendall(message(1502))
+        self.assertTrue(wait_for(lambda: self.property("CommandSessionClient") == 's ""'))
+
+    def test_requests_of_the_utility(self):
+        service = self.start()
+        self.assertEqual(request(1).recv(8, socket.MSG_WAITALL), struct.pack("<II", 1, 0))
+        self.assertTrue(is_closed(request(9)))
+        self.assertTrue(is_closed(request(5)))
+        self.assertEqual(service.wait(10), 0)
+
+    def test_many_clients_leave_nothing_behind(self):
+        service = self.start()
+
+        def count():
+            return [len(os.listdir(f"/proc/{service.pid}/{what}")) for what in ("fd", "task")]
+
+        self.assertTrue(is_closed(request(9)))
+        before = count()
+        silent = [connect("QMFeature.sock") for _ in range(200)]
+        begin = time.monotonic()
+        self.assertEqual(request(1).recv(8, socket.MSG_WAITALL), struct.pack("<II", 1, 0))
+        self.assertLess(time.monotonic() - begin, 2)
+        for _ in range(1000):
+            request(9).close()
+        self.assertTrue(all(map(is_closed, silent)))
+        for _ in range(200):
+            hello().close()
+            connect("QMChat.sock").close()
+        # The ended pipes stay in their places, each with the descriptor that wakes it.
+        self.assertTrue(wait_for(lambda: count()[0] <= before[0] + 2 and count()[1] <= before[1]),
+                        f"{before} {count()}")
+
+    def test_credentials_decide(self):
+        log_in("c1", USER)
+        group = 4242
+        os.chown(self.dir / "config/global.conf", 0, group)
+        self.start()
+        for name in ("QMFeature.sock", "QMAgent.sock", "QMChat.sock"):
+            self.assertTrue(is_closed(connect(name, uid=OTHER_USER)), name)
+        self.assertEqual(hello(uid=USER).recv(8, socket.MSG_WAITALL), struct.pack("<II", HELLO, 0))
+        # Who may write the configuration may use the utility, but not answer for the user.
+        self.assertEqual(request(1, uid=OTHER_USER, groups=[group]).recv(8, socket.MSG_WAITALL),
+                         struct.pack("<II", 1, 0))
+        self.assertTrue(is_closed(hello(uid=OTHER_USER, groups=[group])))
+
+
+class Desktop(ServiceTest):
+    def start_desktop(self, session, uid, display):
+        """An X server and one process of that user which knows the way to it."""
+        self.spawn("Xvfb", display, "-ac", "-nolock", "-nolisten", "tcp",
+                   stderr=subprocess.DEVNULL)
+        self.assertTrue(wait_for(lambda: os.path.exists(f"/tmp/.X11-unix/X{display[1:]}")))
+        process = self.spawn("sleep", "600", user=uid, env={
+            "PATH": os.environ["PATH"], "DISPLAY": display,
+            "DBUS_SESSION_BUS_ADDRESS": f"unix:path=/run/user/{uid}/bus"})
+        group = pathlib.Path(f"/sys/fs/cgroup/user.slice/user-{uid}.slice/session-{session}.scope")
+        group.mkdir(parents=True)
+        (group / "cgroup.procs").write_text(f"{process.pid}\n")
+
+    def test_follows_the_active_user(self):
+        self.start()
+        self.start_desktop("c1", USER, ":71")
+        self.start_desktop("c2", OTHER_USER, ":72")
+        log_in("c1", USER)
+        self.expect_log(f"UID changed from 0 to {USER}")
+        self.expect_log("Set env DISPLAY = :71")
+        gui = hello(uid=USER)
+        gui.recv(8, socket.MSG_WAITALL)
+
+        log_in("c2", OTHER_USER)
+        self.expect_log(f"UID changed from {USER} to {OTHER_USER}")
+        self.assertTrue(is_closed(gui), "the earlier user no longer answers for the desktop")
+        self.expect_log("Set env DISPLAY = :72")
+
+
+class Agent(ServiceTest):
+    def test_comes_back_after_it_was_killed(self):
+        agent = self.dir / "QMAgent"
+        agent.write_text('#!/bin/sh\necho "$1 $LD_LIBRARY_PATH $HOME" > "$LD_LIBRARY_PATH/started"\n'
+                         "exec sleep 600\n")
+        agent.chmod(0o755)
+        service = self.start()
+        self.expect_log("QMAgent PID = ", 15)
+        self.assertTrue(wait_for((self.dir / "started").exists))
+        self.assertEqual((self.dir / "started").read_text(), f"/run/quillmere-streamer {self.dir} \n")
+        first = int(re.search(r"QMAgent PID = (\d+)", self.log())[1])
+        os.kill(first, signal.SIGKILL)
+        killed = time.monotonic()
+        self.expect_log(f"QMAgent({first}) killed by signal 9")
+        self.assertTrue(wait_for(lambda: self.log().count("QMAgent PID = ") == 2, 15))
+        self.assertAlmostEqual(time.monotonic() - killed, 10, delta=2)
+        self.stop(service)
+        self.assertFalse(is_running("sleep"))
+
+
+if __name__ == "__main__":
+    enter_namespaces()
+    unittest.main(argv=sys.argv[1:], verbosity=2, warnings="ignore")
