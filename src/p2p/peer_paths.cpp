@@ -14,7 +14,7 @@ using asio::ip::udp;
 
 constexpr auto kPunchPeriod = std::chrono::milliseconds(500);
 constexpr auto kPunchLimit = std::chrono::seconds(10);
-constexpr auto kCloseDelay = std::chrono::milliseconds(200);
+constexpr auto kCloseDelay = std::chrono::milliseconds(500);
 constexpr size_t kMaxDatagram = 65536;
 constexpr char kTag[] = "UdpP2PConn";
 
@@ -23,8 +23,7 @@ udp::endpoint Loopback(uint16_t port) { return {asio::ip::address_v4::loopback()
 /// Addresses that mean another machine when read on another machine.
 bool IsLocalOnly(const asio::ip::address& address) {
   if (address.is_loopback() || address.is_unspecified()) return true;
-  return address.is_v6() &&
-         (address.to_v6().is_link_local() || address.to_v6().is_site_local());
+  return address.is_v6() && (address.to_v6().is_link_local() || address.to_v6().is_site_local());
 }
 
 std::string Text(const udp::endpoint& endpoint) {
@@ -68,8 +67,7 @@ bool PeerPaths::Open(const std::string& relay_host, uint16_t relay_port) {
   udp::socket::receive_buffer_size receive_size;
   socket_.get_option(receive_size, error);
   if (failed("Failed to get recv buffer size")) return false;
-  // The kernel reports twice the bytes that fit.
-  max_frame_ = static_cast<size_t>(receive_size.value() / 2);
+  max_frame_ = static_cast<size_t>(receive_size.value());
   received_.resize(kMaxDatagram);
   local_port_ = socket_.local_endpoint(error).port();
   LogInfo(LOG_OBJ, "[{}] UDP local port = {}, remote endpoint = {} / {}", kTag, local_port(),

@@ -24,6 +24,7 @@ using std::chrono::milliseconds;
 
 constexpr milliseconds kMaxWait{500};
 constexpr milliseconds kSendRetry{20};
+constexpr milliseconds kFlushLimit{250};
 constexpr size_t kReadSize = 16 << 10;
 // One message of the greatest size and what was read behind it. All streams together, or a
 // peer could fill the memory by opening many.
@@ -214,8 +215,8 @@ bool Base::IsFatal(SSL* ssl, int result) {
   if (error == SSL_ERROR_SYSCALL && errno == EINTR) return false;
   char text[256] = "";
   if (const unsigned long code = ERR_peek_error()) ERR_error_string_n(code, text, sizeof text);
-  LogError(LOG_OBJ, "[{}] [{}] Stream or connection ended, error = {}, stream state = {}, {}",
-           tag_, socket_, error, SSL_get_stream_read_state(ssl), text);
+  LogError(LOG_OBJ, "[{}] [{}] Stream or connection ended, error = {}, stream state = {}, {}", tag_,
+           socket_, error, SSL_get_stream_read_state(ssl), text);
   return true;
 }
 
@@ -260,15 +261,19 @@ bool Base::SendStream(ssl_st* stream, std::initializer_list<std::span<const std:
   return false;
 }
 
+/// Lets the peer take what was sent before, but not for long, and tells it that this is the end.
 void Base::Shutdown() {
   stop_ = true;
-  {
-    // One call tells the peer. Waiting for OpenSSL's closing period would only serve to tell
-    // it again.
-    std::lock_guard lock(mutex_);
-    SSL_shutdown_ex(connection_.get(), SSL_SHUTDOWN_FLAG_RAPID, nullptr, 0);
-  }
   progress_.notify_all();
+  const auto flushed = [this](uint64_t more_flags) {
+    std::lock_guard lock(mutex_);
+    return SSL_shutdown_ex(connection_.get(), SSL_SHUTDOWN_FLAG_RAPID | more_flags, nullptr, 0);
+  };
+  const auto end = Clock::now() + kFlushLimit;
+  int result;
+  while ((result = flushed(0)) == 0 && Clock::now() < end)
+    if (!WaitForSocket(connection_.get(), kSendRetry)) break;
+  if (result == 0) flushed(SSL_SHUTDOWN_FLAG_NO_STREAM_FLUSH);
   events_.disconnected();
 }
 

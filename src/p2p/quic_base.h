@@ -107,12 +107,12 @@ class Base {
   std::string local_address_;
   uint16_t local_port_ = 0;
 
-  std::deque<Stream> streams_;  // only grows
-  std::vector<Handle> started_;  // connection thread only
-  size_t buffered_ = 0;          // bytes in all stream buffers; connection thread only
+  std::deque<Stream> streams_;        // only grows
+  std::vector<Handle> started_;       // connection thread only
+  size_t buffered_ = 0;               // bytes in all stream buffers; connection thread only
   std::condition_variable progress_;  // with mutex_: packets of the peer were handled
 
-  UniqueFd wake_;  // interrupts WaitForSocket
+  UniqueFd wake_;                                     // interrupts WaitForSocket
   std::chrono::steady_clock::time_point wait_end_{};  // with mutex_: when that returns by itself
 
   std::mutex send_mutex_;  // guards send_buffer_; makes messages whole. Taken before mutex_

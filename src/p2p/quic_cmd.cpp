@@ -95,16 +95,14 @@ std::string BuildBindResult(const PeerAddresses* own) {
   if (own->direct) {
     direct["address"] = OrderedJson::array();
     for (const auto& endpoint : own->direct_addresses)
-      direct["address"].push_back({{"ip", endpoint.address().to_string()},
-                                   {"port", endpoint.port()},
-                                   {"family", kIPv4}});
+      direct["address"].push_back(
+          {{"ip", endpoint.address().to_string()}, {"port", endpoint.port()}, {"family", kIPv4}});
   }
-  return OrderedJson{{"cmd", BIND_R},
-                     {"result", 1},
-                     {"bind",
-                      {{"turn", {{"enable", own->turn}}},
-                       {"stun", {{"enable", own->stun}}},
-                       {"direct", direct}}}}
+  return OrderedJson{
+      {"cmd", BIND_R},
+      {"result", 1},
+      {"bind",
+       {{"turn", {{"enable", own->turn}}}, {"stun", {{"enable", own->stun}}}, {"direct", direct}}}}
       .dump();
 }
 

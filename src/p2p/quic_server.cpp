@@ -153,6 +153,7 @@ void Server::AcceptLoop() {
     SSL_set_default_stream_mode(connection_.get(), SSL_DEFAULT_STREAM_MODE_NONE);
     SSL_set_blocking_mode(connection_.get(), 0);
     if (!SSL_is_init_finished(connection_.get())) {
+      // Too late when OpenSSL has answered the peer already: then its default of 30 s holds.
       RequestIdleTimeout(connection_.get());
       SSL_accept(connection_.get());  // the loop completes what it starts
     }

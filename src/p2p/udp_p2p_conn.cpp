@@ -54,16 +54,17 @@ UdpP2PConn::UdpP2PConn(std::shared_ptr<BoostAsio> asio, Events events,
       cmd_client_({.connected = [this] { quic_cmd_client_connected(); },
                    .disconnected = [this] { quic_cmd_client_disconnected(); },
                    .stream_started = [](Quic::Handle) {},
-                   .data = [this](ssl_st*, std::span<const std::byte> message) {
-                     OnCmd({reinterpret_cast<const char*>(message.data()), message.size()});
-                   }},
+                   .data =
+                       [this](ssl_st*, std::span<const std::byte> message) {
+                         OnCmd({reinterpret_cast<const char*>(message.data()), message.size()});
+                       }},
                   idle_timeout),
-      data_server_({.connected = [] {},
-                    .disconnected = [this] { quic_data_disconnected(); },
-                    .stream_started =
-                        [this](Quic::Handle stream) { quic_data_stream_started(stream); },
-                    .data = [this](ssl_st*, auto message) { OnDataRecv(message); }},
-                   idle_timeout) {}
+      data_server_(
+          {.connected = [] {},
+           .disconnected = [this] { quic_data_disconnected(); },
+           .stream_started = [this](Quic::Handle stream) { quic_data_stream_started(stream); },
+           .data = [this](ssl_st*, auto message) { OnDataRecv(message); }},
+          idle_timeout) {}
 
 UdpP2PConn::~UdpP2PConn() { Close(); }
 
