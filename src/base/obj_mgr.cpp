@@ -45,7 +45,7 @@ void CObjMgr::SetPassInterval(std::chrono::milliseconds interval) {
 uint64_t CObjMgr::Add(CBaseObj* object, CBaseObj* parent) {
   std::lock_guard lock(mutex_);
   uint64_t id = ++last_id_;
-  objects_.emplace(id, object);
+  objects_.emplace(id, Entry{object, object});
   if (parent) {
     object->parent_ = parent->id_;
     parent->children_.push_back(id);
@@ -57,7 +57,7 @@ void CObjMgr::Remove(CBaseObj* object) {
   std::lock_guard lock(mutex_);
   objects_.erase(object->id_);
   if (auto parent = objects_.find(object->parent_); parent != objects_.end())
-    std::erase(parent->second->children_, object->id_);
+    std::erase(parent->second.object->children_, object->id_);
 }
 
 CObjMgr::Target CObjMgr::Find(uint64_t id) {
@@ -68,10 +68,10 @@ CObjMgr::Target CObjMgr::Find(uint64_t id) {
 CObjMgr::Target CObjMgr::FindLocked(uint64_t id) {
   auto found = objects_.find(id);
   if (found == objects_.end()) return {};
-  auto self = found->second->weak_from_this();
+  auto self = found->second.owned->weak_from_this();
   auto keep = self.lock();
   if (!keep && !NeverShared(self)) return {};
-  return {found->second, std::move(keep)};
+  return {found->second.object, std::move(keep)};
 }
 
 void CObjMgr::Dispatch() {
@@ -82,8 +82,7 @@ void CObjMgr::Dispatch() {
     RunPass();
     lock.lock();
     auto interval = interval_;
-    changed_.wait_for(lock, interval,
-                      [&] { return stopping_ || interval_ != interval; });
+    changed_.wait_for(lock, interval, [&] { return stopping_ || interval_ != interval; });
   }
   running_ = false;
   changed_.notify_all();
@@ -93,8 +92,8 @@ void CObjMgr::RunPass() {
   due_.clear();
   {
     std::lock_guard lock(mutex_);
-    for (auto& [id, object] : objects_)
-      if (object->has_events_ && !object->own_thread_) due_.push_back(id);
+    for (const auto& [id, entry] : objects_)
+      if (entry.object->has_events_ && !entry.object->own_thread_) due_.push_back(id);
   }
   for (uint64_t id : due_) {
     try {

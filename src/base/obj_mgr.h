@@ -37,6 +37,13 @@ class CObjMgr {
     std::shared_ptr<SharedObject> keep;
   };
 
+  /// `owned` is the same object. Kept apart, since finding its virtual base is no longer safe
+  /// once a destructor runs on another thread.
+  struct Entry {
+    CBaseObj* object;
+    SharedObject* owned;
+  };
+
   CObjMgr();
   ~CObjMgr() = delete;
 
@@ -49,9 +56,8 @@ class CObjMgr {
   void Dispatch();
   void RunPass();
 
-  std::mutex
-      mutex_;  // guards all below, and the links, parent and children of each object
-  std::unordered_map<uint64_t, CBaseObj*> objects_;
+  std::mutex mutex_;  // guards all below, and the links, parent and children of each object
+  std::unordered_map<uint64_t, Entry> objects_;
   uint64_t last_id_ = 0;
   std::chrono::milliseconds interval_{300};
   bool stopping_ = false;

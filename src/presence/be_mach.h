@@ -16,6 +16,7 @@
 #include "base/boost_asio.h"
 #include "base/finite_mach.h"
 #include "base/json.h"
+#include "base/quit_flag.h"
 #include "presence/env_data.h"
 #include "presence/presence_links.h"
 #include "presence/seam.h"
@@ -92,7 +93,9 @@ class QMSZorBEMach : public FiniteMach {
   /// Hands the signal to the current state, on this thread.
   void Signal(BackendSignal signal, uint64_t value = 0);
   /// True from the request to end the service, or this machine, on.
-  bool Stopping() const;
+  bool Stopping() const { return g_QuitRequested || ending_; }
+  /// True once the machine is being destroyed.
+  bool Ending() const { return ending_; }
 
   /// Asks the back end for a relay of the category in `info`. 20200: `info` is filled. Else 0.
   /// Blocks; one look-up runs at a time.
@@ -108,14 +111,15 @@ class QMSZorBEMach : public FiniteMach {
   void PostActionJob(Json commands);
   void PostScheduleJob(Json policy);
   void Pause(int seconds) const;
-  /// One login request; stores the tokens it brings. `renewal`: the device is logged in
-  /// already. Returns the back end's result, 0 without one.
+  /// One login request, which also stores the tokens it brings. `renewal`: the device is
+  /// logged in already. Returns the back end's result, 0 without one.
   int VerifyUser(bool renewal);
-  bool RefreshToken();
-  bool VerifyLogin();
 
   /// Has the authorisation token after each change, empty after a logout.
   boost::signals2::signal<void(const std::string&)> access_token_changed_;
+  /// Stores the token and tells the followers.
+  void SetAccessToken(const std::string& token);
+
   QMSZorBEEnvData env_;
   std::atomic<bool> change_uuid_ = false;  // the next logout takes a new device id
 
@@ -130,7 +134,10 @@ class QMSZorBEMach : public FiniteMach {
   void Register(int index, std::unique_ptr<QMSZorBEState> state);
   void OnTimer(int id);
   void CheckConnectivity();
-  void StoreTokens(const Json& tokens, const char* refreshed);
+  bool RefreshToken();
+  bool VerifyLogin();
+  void KeepRefreshToken(const Json& tokens);
+  void StartTokenTimer(int id, const Json& ttl);
 
   std::shared_ptr<BoostAsio> asio_;
   QMSZorBEEventObject event_object_;
@@ -148,6 +155,3 @@ class QMSZorBEMach : public FiniteMach {
   std::mutex timers_mutex_;  // guards timers_, which is empty from Shutdown on
   std::map<int, boost::asio::steady_timer> timers_;
 };
-
-/// Whether a well-known public page answers.
-bool CheckInternetConnectivity();

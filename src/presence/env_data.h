@@ -38,7 +38,7 @@ struct QMSZorBEEnvData {
   /// Ends the wake-on-LAN thread, if there is one.
   void StopWakeOnLan();
 
-  std::atomic<int> pending_signal_ = 0;  // the last one that a waiting state accepted
+  std::atomic<int> pending_signal_ = 0;     // the last one that a waiting state accepted
   std::atomic<uint64_t> signal_value_ = 0;  // its value: the command bitmap of a policy update
   std::atomic<std::chrono::steady_clock::time_point> online_since_ =
       std::chrono::steady_clock::now();
@@ -68,6 +68,8 @@ struct QMSZorBEEnvData {
   std::atomic<bool> user_offline_ = false;       // the desktop user took the service offline
   std::atomic<bool> offline_requested_ = false;  // WAIT_LOGOUT goes to LOGOUT
   std::atomic<bool> exit_process_ = false;       // EXIT ends the process
+
+  std::atomic<bool> signed_on_ = false;  // the road from login to service token is complete
 
   std::atomic<bool> internet_reachable_ = true;
   std::atomic<uint16_t> retry_delay_ = 0;  // 30: log in again by itself, after the back-off

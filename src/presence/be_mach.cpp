@@ -1,0 +1,229 @@
+#include "presence/be_mach.h"
+
+#include <algorithm>
+#include <array>
+#include <boost/asio/post.hpp>
+#include <thread>
+
+#include "backend/curl_command.h"
+#include "base/registry.h"
+#include "presence/be_state.h"
+#include "presence/heartbeat.h"
+#include "presence/login.h"
+#include "presence/policy.h"
+#include "presence/server_info.h"
+#include "presence/service_token.h"
+#include "presence/waiting_states.h"
+
+namespace {
+
+constexpr unsigned kNetworkAsleep = 10;
+constexpr uint64_t kLongestTimer = 100'000'000;  // seconds; nanoseconds must fit their type
+
+constexpr std::array kSignalNames = {
+    "NONE",
+    "SYS2BE_LOGIN",
+    "SYS2BE_LOGOUT",
+    "SYS2BE_DISCONNECT",
+    "SYS2BE_EXIT",
+    "SYS2BE_POLICY_UPDATE",
+    "SYS2BE_INITHB_UPDATE",
+    "SYS2BE_FORCE_RESTART",
+    "SYS2BE_FORCE_DISCONNECT_LOGOFF",
+    "BE2RELAY_CONNECT",
+    "BE2RELAY_DISCONNECT",
+    "BE2RELAY_EXIT",
+    "RELAY2BE_DISCONNECTED",
+    "RELAY2BE_EXITED",
+};
+
+}  // namespace
+
+QMSZorBEEnvData::~QMSZorBEEnvData() { StopWakeOnLan(); }
+
+void QMSZorBEEnvData::StopWakeOnLan() {
+  auto thread = std::exchange(wol_thread_, nullptr);
+  if (!thread) return;
+  thread->Stop();
+  thread->Join(2000);
+  thread->Uninit();
+}
+
+void QMSZorBEMach::QMSZorBEEventObject::HandleEvent(const ObjEvent* event) {
+  LogInfo(LOG_OBJ, "[Cloud] QMSZorBEEventObject receive event type {}", event->type);
+}
+
+QMSZorBEMach::QMSZorBEMach(int state_count, std::shared_ptr<BoostAsio> pool)
+    : FiniteMach(state_count, "BEFSM"), asio_(std::move(pool)) {
+  auto add = [this]<class State>(std::type_identity<State>, int index, const char* name,
+                                 int fallback) {
+    auto state = std::make_unique<State>(name, *this, fallback);
+    states_.push_back(state.get());
+    RegisterState(index, std::move(state));
+  };
+  using std::type_identity;
+  add(type_identity<QMSZorBEStateExit>(), EXIT, "EXIT", -1);
+  add(type_identity<QMSZorBEStateStart>(), START, "START", EXIT);
+  add(type_identity<QMSZorBEStateBEWaitLogin>(), WAIT_LOGIN, "WAIT_LOGIN", EXIT);
+  add(type_identity<QMSZorBEStateBELogin>(), LOGIN, "LOGIN", LOGIN);
+  add(type_identity<QMSZorBEStateBEPutServInfo>(), PUT_SERVINFO, "PUT_SERVINFO", PUT_SERVINFO);
+  add(type_identity<QMSZorBEStateWaitLogout>(), WAIT_LOGOUT, "WAIT_LOGOUT", WAIT_LOGIN);
+  add(type_identity<QMSZorBEStateBESendHBeat>(), SEND_HBEAT, "SEND_HBEAT", WAIT_LOGIN);
+  add(type_identity<QMSZorBEStateLogout>(), LOGOUT, "LOGOUT", WAIT_LOGIN);
+  add(type_identity<QMSZorBEStateBECqms>(), CQMS_LOGIN, "CQMS_LOGIN", WAIT_LOGIN);
+  add(type_identity<QMSZorBEStateBEPolicy>(), POLICY, "POLICY", POLICY);
+  add(type_identity<QMSZorBEStateBEServiceToken>(), SERVICE_TOKEN, "SERVICE_TOKEN", SERVICE_TOKEN);
+  add(type_identity<QMSZorBEStateBERelayPolicyNotify>(), UPDATE_POLICY, "UPDATE_POLICY",
+      UPDATE_POLICY);
+  add(type_identity<QMSZorBEStateBERemoveStreamer>(), REMOVE_STREAMER, "REMOVE_STREAMER", EXIT);
+
+  self_->Set(this);
+  for (int id : {TIMER_T2_ACCESS_TOKEN, TIMER_T2_REFRESH_TOKEN, TIMER_CLEAR_NOTIFICATION,
+                 TIMER_CONNECTIVITY_CHECK})
+    timers_.try_emplace(id, asio_->context());
+}
+
+QMSZorBEMach::~QMSZorBEMach() {
+  ending_ = true;
+  for (auto* state : states_) {
+    if (auto* waiting = dynamic_cast<QMSZorBEWaitingState*>(state)) waiting->DoCleanUp();
+  }
+  Stop();
+  for (auto* state : states_) state->DoCleanUp();
+  {
+    std::lock_guard lock(connection_mutex_);
+    user_change_conn_.disconnect();
+    network_state_conn_.disconnect();
+  }
+  {
+    std::lock_guard lock(timers_mutex_);
+    timers_.clear();
+  }
+  self_->Set(nullptr);
+}
+
+void QMSZorBEMach::Shutdown() {
+  links()->SetBackendConnected(false);
+  links()->SendGUIText(PresenceLinks::GUI_SERVER_EXIT, 0, "");
+  if (int state = CurrentIndex(); state == WAIT_LOGOUT || state == WAIT_LOGIN)
+    Signal(PROSIG_SYS2BE_EXIT);
+  std::lock_guard lock(timers_mutex_);
+  timers_.clear();
+}
+
+void QMSZorBEMach::Online() {
+  LogInfo(LOG_QMF, "[{}] Received online signal", kTag);
+  Signal(PROSIG_SYS2BE_LOGIN);
+}
+
+void QMSZorBEMach::Offline() {
+  LogInfo(LOG_QMF, "[{}] Received offline signal", kTag);
+  links()->DisconnectAll(0);
+  if (env_.user_offline_) {
+    links()->SetBackendConnected(false);
+    links()->SetTeamName("");
+    links()->SetTeamOwner("");
+    env_.share_code_ = "";
+    env_.team_code_ = "";
+    env_.team_owner_ = "";
+    env_.team_name_ = "";
+    if (CurrentIndex() != WAIT_LOGOUT) Pause(3);
+    env_.offline_requested_ = true;
+    Signal(PROSIG_SYS2BE_LOGOUT);
+    LogInfo(LOG_QMF, "[{}] Streamer offline", kTag);
+  }
+  env_.auto_start_ = Registry::Instance().ReadBool("AutoStart", true);
+}
+
+void QMSZorBEMach::Disconnect(unsigned network_state) {
+  if (network_state != kNetworkAsleep) return;
+  LogInfo(LOG_QMF, "[{}] Signal self PROSIG_SYS2BE_DISCONNECT", kTag);
+  Signal(PROSIG_SYS2BE_DISCONNECT);
+}
+
+void QMSZorBEMach::Signal(BackendSignal signal, uint64_t value) {
+  const char* name = signal < std::ssize(kSignalNames) ? kSignalNames[signal] : nullptr;
+  MachSignal record(signal, name, value);
+  DeliverSignal(&record);
+}
+
+void QMSZorBEMach::ConnectUserChangeHandler(bool connect) {
+  std::lock_guard lock(connection_mutex_);
+  if (connect == user_change_conn_.connected()) return;
+  if (!connect) {
+    user_change_conn_.disconnect();
+    return;
+  }
+  // As a job, because others wait behind this slot to hear of the new user.
+  user_change_conn_ = links()->ConnectUserChange([self = self_](uid_t, uid_t) {
+    if (auto mach = self->Use())
+      mach->PostJob([mach = mach.operator->()] { QMSZorBEStateBEPutServInfo::Republish(*mach); });
+  });
+}
+
+void QMSZorBEMach::ConnectNetworkStateHandler() {
+  std::lock_guard lock(connection_mutex_);
+  if (network_state_conn_.connected()) return;
+  network_state_conn_ = links()->ConnectNetworkState([self = self_](unsigned state) {
+    if (auto mach = self->Use()) mach->Disconnect(state);
+  });
+}
+
+void QMSZorBEMach::StartTimer(int id, uint64_t seconds) {
+  std::lock_guard lock(timers_mutex_);
+  auto timer = timers_.find(id);
+  if (timer == timers_.end()) return;
+  timer->second.expires_after(std::min(seconds, kLongestTimer) * second_);
+  timer->second.async_wait([id, self = self_](const boost::system::error_code& error) {
+    if (error) return;
+    if (auto mach = self->Use()) mach->OnTimer(id);
+  });
+}
+
+void QMSZorBEMach::CancelTimer(int id) {
+  std::lock_guard lock(timers_mutex_);
+  if (auto timer = timers_.find(id); timer != timers_.end()) timer->second.cancel();
+}
+
+void QMSZorBEMach::OnTimer(int id) {
+  switch (id) {
+    case TIMER_T2_ACCESS_TOKEN:
+      RefreshToken();
+      break;
+    case TIMER_T2_REFRESH_TOKEN:
+      VerifyLogin();
+      break;
+    case TIMER_CONNECTIVITY_CHECK:
+      CheckConnectivity();
+      break;
+    case TIMER_CLEAR_NOTIFICATION:
+      links()->SetNotification("");
+      break;
+  }
+}
+
+/// Lets a long back-off end as soon as the network is back.
+void QMSZorBEMach::CheckConnectivity() {
+  if (env_.internet_reachable_) return;
+  bool reachable = CheckInternetConnectivity();
+  env_.internet_reachable_ = reachable;
+  if (!reachable && env_.retry_count_ >= 2 && env_.retry_count_ <= 4)
+    StartTimer(TIMER_CONNECTIVITY_CHECK, 60);
+}
+
+void QMSZorBEMach::PostJob(std::function<void()> job) {
+  if (asio_->stopped()) return;
+  boost::asio::post(asio_->context(), [self = self_, job = std::move(job)] {
+    if (auto mach = self->Use()) job();
+  });
+}
+
+void QMSZorBEMach::PostActionJob(Json commands) {
+  PostJob([this, commands = std::move(commands)] { links()->HandleAction(commands); });
+}
+
+void QMSZorBEMach::PostScheduleJob(Json policy) {
+  PostJob([this, policy = std::move(policy)] { links()->HandleSchedule(policy); });
+}
+
+void QMSZorBEMach::Pause(int seconds) const { std::this_thread::sleep_for(seconds * second_); }

@@ -1,0 +1,439 @@
+#include "presence/be_mach.h"
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+#include <sys/file.h>
+
+#include <fstream>
+
+#include "backend/backend_host.h"
+#include "base/identity.h"
+#include "base/registry.h"
+#include "base/unique_fd.h"
+#include "crypto/keyring.h"
+#include "presence/testing/stand_in.h"
+
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+using Mach = QMSZorBEMach;
+
+namespace {
+
+constexpr char kUuid[] = "11111111-2222-4333-8444-555555555555";
+const Json kOk = {{"result", 20200}};
+/// Heartbeats as often as the machine allows.
+const Json kShortInterval = {{"result", 20200},
+                             {"data", {{"intervals", {{"default_interval", 60}}}}}};
+
+bool Eventually(const std::function<bool()>& condition, std::chrono::seconds timeout = 20s) {
+  for (auto end = std::chrono::steady_clock::now() + timeout;;) {
+    if (condition()) return true;
+    if (std::chrono::steady_clock::now() > end) return false;
+    std::this_thread::sleep_for(2ms);
+  }
+}
+
+/// The parts of the service around the machine, as far as the tests look at them.
+struct Links : PresenceLinks {
+  void SetBackendConnected(bool on) override { connected = on; }
+  void SetTeamName(const std::string& name) override { team_name = name; }
+  void SetNotification(const std::string& text) override { notification = text; }
+  void Reconnect() override { ++reconnects; }
+  void Stop(bool) override { ++relay_stops; }
+  void DisconnectSessions(const std::vector<int64_t>& ids, int) override { disconnected = ids; }
+  void SetSessionLimits(const SessionLimits& limits) override { remote_limit = limits.remote; }
+  RelayInfo GetRelayInfo() override {
+    RelayInfo info;
+    info.quic_server_host_ = "quic.example";
+    info.quic_server_port_ = 4433;
+    return info;
+  }
+  boost::signals2::connection ConnectUserChange(std::function<void(uid_t, uid_t)> slot) override {
+    return user_change.connect(slot);
+  }
+
+  std::atomic<bool> connected = false;
+  std::atomic<int> reconnects = 0;
+  std::atomic<int> relay_stops = 0;
+  std::atomic<uint32_t> remote_limit = 0;
+  SharedText team_name, notification;
+  std::vector<int64_t> disconnected;
+  boost::signals2::signal<void(uid_t, uid_t)> user_change;
+};
+
+/// A device that is set up for the stand-in back end, and whose seconds last a millisecond.
+class BackendMachTest : public testing::Test {
+ protected:
+  BackendMachTest() {
+    setenv("SSL_CERT_FILE", backend_.ca().c_str(), 1);
+    setenv("CURL_CA_BUNDLE", backend_.ca().c_str(), 1);
+    for (const char* name : {"https_proxy", "HTTPS_PROXY", "ALL_PROXY", "all_proxy"})
+      unsetenv(name);
+    UseGateway();
+    Keyring::Instance().Init(directory_);
+  }
+  ~BackendMachTest() override {
+    mach_.reset();
+    pool_.reset();
+    fs::remove_all(directory_);
+  }
+
+  void WriteConfig(const std::string& back_end) {
+    fs::create_directories(directory_ / "config");
+    std::ofstream(directory_ / "config/global.conf")
+        << "[DEFAULT]\nCloudTeamCode=TEAM1\nServerUUID=" << kUuid << "\n"
+        << back_end << "[INSTALL]\nFallbackAccount=device@quillmere.example\n"
+        << "FallbackPassword=abcdefghijklmnop\nConnectivityCheckUrl=https://localhost:1/\n";
+    Registry::Instance().SetPath(directory_ / "config/global.conf");
+  }
+  void UseGateway() {
+    WriteConfig("CloudServerID=245\nCloudUserServer=localhost\nCloudUserPort=" +
+                std::to_string(backend_.port()) + "\n");
+  }
+  void UseRegion() {
+    WriteConfig("CloudRegion=US\nInfraGenStatus=50462723\nCloudPort=" +
+                std::to_string(backend_.port()) + "\n");
+    std::ofstream(directory_ / "config/region.json")
+        << R"({"app_version":"3.8.2.0","region_code":"US",)"
+        << R"("fqdn":{"api":"localhost","api_relay":"localhost"}})";
+  }
+
+  void Start() {
+    mach_ = std::make_unique<Mach>(Mach::STATE_COUNT, pool_);
+    mach_->second_ = 1ms;
+    mach_->SetLinks(&links_);
+    mach_->Transition(Mach::START);
+    static_cast<FiniteMach&>(*mach_).Start();
+  }
+  /// The road is at its end: the service token is there and heartbeats go on.
+  bool Present(int heartbeats = 2) {
+    int before = backend_.Count("PUT /servers");
+    return backend_.WaitFor("PUT /servers", before + heartbeats) &&
+           Eventually([this] { return links_.connected.load(); }) &&
+           mach_->env_.share_code_.Get() == "SECRET1";
+  }
+  std::string Setting(const char* key) { return Registry::Instance().ReadString(key); }
+
+  fs::path directory_ = [] {
+    std::string pattern = fs::temp_directory_path() / "presence.XXXXXX";
+    return fs::path(mkdtemp(pattern.data()));
+  }();
+  StandInBackend backend_{directory_};
+  Links links_;
+  std::shared_ptr<BoostAsio> pool_ = std::make_shared<BoostAsio>("TEST", 2);
+  std::unique_ptr<Mach> mach_;
+};
+
+class BothBackEnds : public BackendMachTest, public testing::WithParamInterface<bool> {};
+
+TEST_P(BothBackEnds, LogInAndSendHeartbeats) {
+  if (GetParam()) UseRegion();
+  backend_.Answer("PUT /servers", kShortInterval);
+  Start();
+  ASSERT_TRUE(Present());
+
+  EXPECT_EQ(backend_.Requests("GET /team")[0].path, "/team/TEAM1");
+  auto login = backend_.Requests("PUT /user")[0];
+  EXPECT_EQ(login.query["dev_uuid"], kUuid);
+  EXPECT_EQ(login.query["auth_m"], GetParam() ? "E1" : "E2");
+  EXPECT_EQ(login.query["capability_hex"], "400000001002480003180050F9827D20020020D8F43EF1");
+  auto info = backend_.Requests("POST /servers")[0];
+  EXPECT_EQ(info.authorization, "Bearer A");
+  EXPECT_EQ(Json::parse(info.body)["server"].contains("on_premise"), !GetParam());
+  // The first policy answer is applied, the second one only read.
+  auto policies = backend_.Requests("PUT /policy");
+  ASSERT_EQ(policies.size(), 2u);
+  EXPECT_EQ(Json::parse(policies[0].body)["read_only"], false);
+  EXPECT_EQ(Json::parse(policies[1].body)["read_only"], true);
+  EXPECT_EQ(links_.remote_limit, 5u);
+  EXPECT_EQ(links_.reconnects, 1);
+  EXPECT_EQ(links_.team_name.Get(), "T");
+}
+INSTANTIATE_TEST_SUITE_P(, BothBackEnds, testing::Bool(),
+                         [](const auto& info) { return info.param ? "Region" : "Gateway"; });
+
+struct Fault {
+  const char* name;
+  const char* key;  // the request that fails; null: every one, for the certificate
+  std::function<void(StandInBackend&)> cause;
+};
+
+class BackendFault : public BackendMachTest, public testing::WithParamInterface<Fault> {};
+
+TEST_P(BackendFault, ComesBackWithoutBusyLoop) {
+  const Fault& fault = GetParam();
+  backend_.Answer("PUT /servers", kShortInterval);
+  fault.cause(backend_);
+  Start();
+  ASSERT_TRUE(Eventually([this] { return mach_->env_.retry_count_ >= 2; }));
+  EXPECT_FALSE(links_.connected);
+  if (fault.key) {
+    // Two tries, then a pause that grows.
+    int tries = backend_.Count(fault.key);
+    EXPECT_LE(tries, 2 * (static_cast<int>(mach_->env_.retry_count_) + 1));
+    backend_.AnswerAsUsual(fault.key);
+  } else {
+    EXPECT_EQ(backend_.Count("GET /team"), 0) << "an unverified peer was spoken to";
+    backend_.UseCertificate("localhost", 30);
+  }
+  EXPECT_TRUE(Present());
+  EXPECT_EQ(Setting("ServerUUID"), kUuid);
+  EXPECT_EQ(Setting("CloudTeamCode"), "TEAM1");
+}
+
+template <typename... Args>
+std::function<void(StandInBackend&)> Answers(const char* key, Args... args) {
+  return [=](StandInBackend& backend) { backend.Answer(key, args...); };
+}
+INSTANTIATE_TEST_SUITE_P(
+    , BackendFault,
+    testing::Values(
+        Fault{"Status401", "PUT /user", Answers("PUT /user", 401, "<html>no</html>")},
+        Fault{"Status407", "GET /team", Answers("GET /team", 407, "")},
+        Fault{"Status500", "POST /servers", Answers("POST /servers", 500, R"({"result":50000})")},
+        Fault{"Garbage", "PUT /policy", Answers("PUT /policy", 200, R"({"result":20200,)")},
+        Fault{"OddJson", "POST /service",
+              Answers("POST /service", 200, R"({"result":20200,"data":[1,"\ud83d\ude00"]})")},
+        Fault{"Cut", "POST /servers", [](auto& backend) { backend.Fail("POST /servers", "CUT"); }},
+        Fault{"Expired", nullptr, [](auto& backend) { backend.UseCertificate("localhost", -1); }},
+        Fault{"WrongName", nullptr,
+              [](auto& backend) { backend.UseCertificate("other.example", 30); }}),
+    [](const auto& info) { return info.param.name; });
+
+TEST_F(BackendMachTest, SilentBackEndEndsInARetry) {
+  backend_.Answer("PUT /servers", kShortInterval);
+  backend_.Fail("PUT /policy", "SILENT");
+  Start();
+  ASSERT_TRUE(backend_.WaitFor("PUT /policy"));
+  backend_.AnswerAsUsual("PUT /policy");
+  ASSERT_TRUE(Eventually([this] { return mach_->env_.retry_count_ >= 1; }, 40s));
+  EXPECT_TRUE(Present());
+}
+
+TEST_F(BackendMachTest, HeartbeatFailureShowsUntilTheNextOneIsAnswered) {
+  backend_.Answer("PUT /servers", kShortInterval);
+  Start();
+  ASSERT_TRUE(Present());
+  backend_.Answer("PUT /servers", 500, "");
+  EXPECT_TRUE(Eventually([this] { return !links_.connected; }));
+  backend_.Answer("PUT /servers", kShortInterval);
+  EXPECT_TRUE(Present());
+  EXPECT_EQ(backend_.Count("PUT /user"), 1);
+}
+
+TEST_F(BackendMachTest, HeartbeatWithoutIntervalIsNotRepeatedAtOnce) {
+  backend_.Answer("PUT /servers", kOk);
+  Start();
+  ASSERT_TRUE(backend_.WaitFor("PUT /servers"));
+  EXPECT_FALSE(backend_.WaitFor("PUT /servers", 2, 1s));
+}
+
+TEST_F(BackendMachTest, LoginsThatExpireAtOnceArePaced) {
+  backend_.Answer("PUT /servers", {{"result", 41406}});
+  auto begin = std::chrono::steady_clock::now();
+  Start();
+  mach_->second_ = 10ms;
+  ASSERT_TRUE(backend_.WaitFor("PUT /servers", 3));
+  EXPECT_GE(std::chrono::steady_clock::now() - begin, 2 * 20 * 10ms);
+}
+
+TEST_F(BackendMachTest, NewInfrastructureInAPolicyCostsNoSecondLogin) {
+  backend_.Answer("PUT /servers", kShortInterval);
+  backend_.Answer("PUT /policy",
+                  {{"result", 20200}, {"commands", {{"update_infra_gen", 0x03020003}}}});
+  Start();
+  ASSERT_TRUE(Present(5));
+  EXPECT_EQ(backend_.Count("PUT /policy"), 2);
+  EXPECT_EQ(backend_.Count("POST /service"), 1);
+}
+
+TEST_F(BackendMachTest, RefusedDeviceIsUnlinked) {
+  struct {
+    const char* key;
+    Json answer;
+  } orders[] = {
+      {"PUT /user", {{"result", 40401}}},
+      {"POST /servers", {{"result", 20200}, {"commands", {{"force_logoff", true}}}}},
+      {"PUT /policy", {{"result", 20200}, {"commands", {{"force_logoff", true}}}}},
+  };
+  for (const auto& order : orders) {
+    SCOPED_TRACE(order.key);
+    int unlinked = backend_.Count("DELETE /unlink_qms");
+    backend_.Answer(order.key, order.answer);
+    Start();
+    EXPECT_TRUE(backend_.WaitFor("DELETE /unlink_qms", unlinked + 1));
+    EXPECT_TRUE(Eventually([this] { return Setting("CloudTeamCode").empty(); }));
+    EXPECT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGIN; }));
+    mach_.reset();
+    backend_.AnswerAsUsual(order.key);
+    UseGateway();
+  }
+}
+
+TEST_F(BackendMachTest, SignalsLeadToTheirRequests) {
+  Start();
+  ASSERT_TRUE(Present(1));
+  auto resting = [this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; };
+  ASSERT_TRUE(Eventually(resting));
+
+  backend_.Answer("GET /policy_cmd",
+                  {{"result", 20200}, {"commands", {{"disconn_sessions", "12, x,0,7"}}}});
+  mach_->Signal(PROSIG_SYS2BE_POLICY_UPDATE, 5);
+  ASSERT_TRUE(backend_.WaitFor("GET /policy_cmd"));
+  EXPECT_EQ(backend_.Requests("GET /policy_cmd")[0].path, "/policy_cmd/5");
+  ASSERT_TRUE(Eventually(resting));
+  EXPECT_EQ(links_.disconnected, (std::vector<int64_t>{12, 7}));
+
+  mach_->Signal(PROSIG_SYS2BE_INITHB_UPDATE);
+  EXPECT_TRUE(backend_.WaitFor("POST /servers", 2));
+  ASSERT_TRUE(Eventually(resting));
+  EXPECT_EQ(backend_.Count("PUT /user"), 1);
+
+  mach_->Disconnect(20);
+  EXPECT_EQ(mach_->CurrentIndex(), Mach::WAIT_LOGOUT);
+  mach_->Disconnect(10);
+  EXPECT_TRUE(backend_.WaitFor("PUT /user", 2));
+}
+
+TEST_F(BackendMachTest, UserDecidesWhetherTheDeviceIsOnline) {
+  backend_.Answer("PUT /servers", kShortInterval);
+  backend_.Answer("DELETE /servers", kOk);
+  Start();
+  // Whatever the machine is doing when the user says so.
+  for (int round = 1; round <= 3; ++round) {
+    ASSERT_TRUE(Present(round));
+    mach_->env_.user_offline_ = true;
+    mach_->Offline();
+    ASSERT_TRUE(backend_.WaitFor("DELETE /servers", round));
+    ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGIN; }));
+    EXPECT_FALSE(backend_.WaitFor("PUT /user", round + 1, 1s));
+    mach_->env_.user_offline_ = false;
+    mach_->Online();
+  }
+  EXPECT_TRUE(Present());
+}
+
+TEST_F(BackendMachTest, HeartbeatAnswerIsCarriedOut) {
+  backend_.Answer("DELETE /servers", kOk);
+  backend_.Answer("PUT /servers", {{"result", 20200},
+                                   {"data",
+                                    {{"notifications",
+                                      {{{"text", ""}},
+                                       {{"text", "old"}, {"until", "2020-01-31 18:00:00"}},
+                                       {{"text", "odd"}, {"until", "soon"}},
+                                       {{"text", "shown"}, {"until", "2999-01-31 18:00:00"}},
+                                       {{"text", "later"}}}}}},
+                                   {"commands", {{"change_uuid", true}, {"update_policy", true}}}});
+  Start();
+  ASSERT_TRUE(backend_.WaitFor("PUT /servers"));
+  backend_.Answer("PUT /servers", kShortInterval);
+  EXPECT_TRUE(Eventually([this] { return Setting("ServerUUID") != kUuid; }));
+  EXPECT_EQ(links_.notification.Get(), "shown");
+  ASSERT_TRUE(backend_.WaitFor("PUT /user", 2));
+  EXPECT_EQ(backend_.Requests("PUT /user").back().query["dev_uuid"], Setting("ServerUUID"));
+}
+
+TEST_F(BackendMachTest, TokensAreRenewedBeforeTheyExpire) {
+  Json tokens = {{"access_token", "B"},
+                 {"access_token_ttl", 3600},
+                 {"refresh_token", "R2"},
+                 {"refresh_token_ttl", 5000}};
+  backend_.Answer("POST /refresh_token", {{"result", 20200}, {"data", tokens}});
+  tokens["access_token"] = "A";
+  tokens["refresh_token"] = "R1";
+  tokens["access_token_ttl"] = 1000;
+  backend_.Answer("PUT /user",
+                  {{"result", 20200}, {"data", {{"user", {{"auth_tokens", tokens}}}}}});
+  Start();
+  ASSERT_TRUE(backend_.WaitFor("POST /refresh_token", 2));
+  auto refreshes = backend_.Requests("POST /refresh_token");
+  EXPECT_EQ(refreshes[0].query["refresh_token"], "R1");
+  EXPECT_EQ(refreshes[1].query["refresh_token"], "R2");
+  EXPECT_EQ(mach_->env_.access_token_.Get(), "T2:B");
+  EXPECT_TRUE(backend_.WaitFor("PUT /user", 2));
+}
+
+TEST_F(BackendMachTest, TagIsSentUntilItArrived) {
+  Registry::Instance().WriteString("CloudTeamTag", "tag1");
+  backend_.Answer("POST /servers", 500, "");
+  Start();
+  ASSERT_TRUE(backend_.WaitFor("POST /servers", 2));
+  backend_.AnswerAsUsual("POST /servers");
+  ASSERT_TRUE(Present(1));
+  for (const auto& request : backend_.Requests("POST /servers"))
+    EXPECT_EQ(Json::parse(request.body)["server"]["business_team"]["deployed_tag_id"], "tag1");
+  EXPECT_EQ(Setting("CloudTeamTag"), "");
+}
+
+TEST_F(BackendMachTest, RelayLookUp) {
+  Start();
+  ASSERT_TRUE(Present(1));
+  RelayInfo info("remote", 3);
+  Json relay = {{"category", "remote"},
+                {"ip_addr", "192.0.2.1"},
+                {"port", "9443"},
+                {"relay_key_qms", "K"},
+                {"zone_relay_mappings", {{"eu", "r1"}}}};
+  backend_.Answer("POST /relay", {{"result", 20200}, {"data", {{"relay_info", relay}}}});
+  ASSERT_EQ(mach_->GetRelayInfo(info, "v1"), 20200);
+  EXPECT_EQ(info.fqdn_, "192.0.2.1");
+  EXPECT_EQ(info.port_, 9443);
+  EXPECT_EQ(info.quic_server_host_, "quic.example");
+  EXPECT_TRUE(info.is_remote_);
+  EXPECT_EQ(info.zone_relay_mappings_.at("eu"), "r1");
+  EXPECT_EQ(backend_.Requests("POST /relay").back().query["qmc_dev_uuid"], "v1");
+
+  RelayInfo chat("chat", 0);
+  EXPECT_EQ(mach_->GetRelayInfo(chat, "v1"), 0) << "an answer for another category";
+  EXPECT_EQ(chat.fqdn_, "");
+  backend_.Answer("POST /relay", {{"result", 41406}});
+  EXPECT_EQ(mach_->GetRelayInfo(info, "v1"), 0);
+}
+
+TEST_F(BackendMachTest, LockedConfigurationCostsNoIdentity) {
+  backend_.Answer("PUT /servers", kShortInterval);
+  UniqueFd file(open((directory_ / "config/global.conf").c_str(), O_RDWR | O_CLOEXEC));
+  ASSERT_EQ(flock(file.get(), LOCK_EX), 0);
+  std::thread unlock([&file] {
+    std::this_thread::sleep_for(8s);  // longer than readers wait
+    file.reset();
+  });
+  Start();
+  unlock.join();
+  EXPECT_TRUE(Present());
+  EXPECT_EQ(Setting("ServerUUID"), kUuid);
+  EXPECT_EQ(Setting("CloudTeamCode"), "TEAM1");
+}
+
+TEST_F(BackendMachTest, StopsInEveryState) {
+  backend_.Answer("PUT /servers", kShortInterval);
+  backend_.Answer("DELETE /servers", kOk);
+  Start();
+  ASSERT_TRUE(Present());
+  std::atomic<bool> done = false;
+  std::thread users([&] {  // republishes beside the machine's own requests
+    while (!done) {
+      links_.user_change(1000, 0);
+      std::this_thread::sleep_for(20ms);
+    }
+  });
+  std::this_thread::sleep_for(300ms);
+  g_QuitRequested = true;
+  mach_->Shutdown();
+  EXPECT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::EXIT; }));
+  EXPECT_EQ(backend_.Count("DELETE /servers"), 1);
+  EXPECT_GE(links_.relay_stops, 1);
+  mach_->SetLinks(nullptr);
+  mach_.reset();
+  done = true;
+  users.join();
+  g_QuitRequested = false;
+
+  for (int delay = 0; delay < 400; delay += 40) {
+    Start();
+    std::this_thread::sleep_for(std::chrono::milliseconds(delay));
+    mach_.reset();
+  }
+}
+
+}  // namespace

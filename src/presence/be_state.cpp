@@ -1,0 +1,96 @@
+#include "presence/be_state.h"
+
+#include <array>
+#include <exception>
+
+#include "base/registry.h"
+
+namespace {
+
+std::string EventName(int code) {
+  static constexpr std::array kNames = {
+      "QMS_EV_TIMEOUT",
+      "QMS_EV_EXIT",
+      "QMSBE_EV_BE_WAIT_LOGIN",
+      "QMSBE_EV_BE_LOGIN",
+      "QMSBE_EV_BE_LOGIN_RESPONSE",
+      "QMSBE_EV_BE_PUT_SERVINFO_RESPONSE",
+      "QMSBE_EV_BE_SEND_HBEAT_RESPONSE",
+      "QMSBE_EV_BE_LOGOUT_RESPONSE",
+      "QMSBE_EV_BE_CQMS_LOGIN",
+      "QMSBE_EV_BE_POLICY_RESPONSE",
+      "QMSBE_EV_BE_SERVICE_TOKEN_RESPONSE",
+      "QMSBE_EV_BE_UPDATE_POLICY_RESPONSE",
+      "QMSBE_EV_BE_REMOVE_QMS_RESPONSE",
+      "QMSBE_EV_BE_HBEAT_TO_POLICY_RESPONSE",
+  };
+  if (code >= 0 && code < static_cast<int>(kNames.size())) return kNames[code];
+  return std::to_string(code);
+}
+
+}  // namespace
+
+int QMSZorBEState::Unhandled(spdlog::level::level_enum level, const char* text, int code,
+                             int next) const {
+  Log(LOG_QMF, level, "[{}] {} {}", kTag, text, EventName(code));
+  return next;
+}
+
+int QMSZorBEState::RetryLater() {
+  env_.retry_delay_ = 30;
+  return QMSZorBEMach::WAIT_LOGIN;
+}
+
+void QMSZorBEState::ForgetRmm() {
+  LogInfo(LOG_QMF, "[{}] Command RM_RMM", kTag);
+  Registry::Instance().RemoveGroup("RMM");
+  env_.rmm_code_ = "";
+  env_.pending_signal_ = PROSIG_NONE;
+}
+
+void QMSZorBEState::LogIgnored(const MachSignal& signal) const {
+  LogWarning(LOG_QMF, "[{}] [{}] state {} signal {} ignored", kTag, mach_.Name(), name(),
+             signal.name ? signal.name : std::to_string(signal.type));
+}
+
+bool QMSZorBEWorkerState::Enter() {
+  worker_ = std::async(std::launch::async, [this] {
+    int code = 0;
+    try {
+      code = Work();
+    } catch (const std::exception& e) {
+      LogError(LOG_QMF, "[{}] {} caught exception: {}", kTag, name(), e.what());
+      mach_.Pause(1);
+    }
+    mach_.PostEvent(code);
+  });
+  return true;
+}
+
+void QMSZorBEWorkerState::DoCleanUp() {
+  if (worker_.valid()) worker_.get();
+}
+
+int QMSZorBEWorkerState::Failed(const char* what, int again) {
+  if (fail_count_ > 0) {
+    LogError(LOG_QMF, "[{}] {} failed, timeout", kTag, what);
+    fail_count_ = 0;
+    return 0;
+  }
+  ++fail_count_;
+  LogError(LOG_QMF, "[{}] {} failed, retry again", kTag, what);
+  mach_.Pause(1);
+  return again;
+}
+
+void QMSZorBEWaitingState::DoCleanUp() {
+  std::lock_guard lock(mutex_);
+  changed_.notify_all();
+}
+
+void QMSZorBEWaitingState::Accept(const MachSignal& signal) {
+  std::lock_guard lock(mutex_);
+  env_.signal_value_ = signal.value;
+  env_.pending_signal_ = signal.type;
+  changed_.notify_one();
+}

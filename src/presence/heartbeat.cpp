@@ -1,0 +1,142 @@
+#include "presence/heartbeat.h"
+
+#include <ctime>
+
+#include "backend/backend_api.h"
+#include "base/identity.h"
+#include "base/registry.h"
+#include "presence/backend_call.h"
+
+namespace {
+
+constexpr int kShortestInterval = 60;  // seconds
+constexpr int kLongestInterval = 86400;
+constexpr int kUsualInterval = 7200;
+
+/// "2030-01-31 18:00:00", UTC. False when the text is no such time.
+bool ParseUtc(const std::string& text, time_t& result) {
+  tm parts = {};
+  const char* end = strptime(text.c_str(), "%Y-%m-%d %H:%M:%S", &parts);
+  if (!end || *end) return false;
+  result = timegm(&parts);
+  return true;
+}
+
+}  // namespace
+
+int QMSZorBEStateBESendHBeat::SendHeartbeat() {
+  auto online = std::chrono::steady_clock::now() - env_.online_since_.load();
+  int64_t uptime = std::max<int64_t>(1, online / std::chrono::seconds(1));
+  uint64_t idle = mach_.links()->GetIdleTime();
+  env_.hbeat_interval_ = env_.next_wait_.load();
+
+  BackendCall call;
+  int curl = CBackendApi(env_.access_token_)
+                 .SendHeartbeat(call.http_status, call.answer, GetServerUUID(),
+                                static_cast<uint64_t>(uptime), env_.sub_uuid_, idle, 0);
+  int result = call.Result();
+  if (call.Answered())
+    LogInfo(LOG_QMF, "[{}] HBEAT uptime = {}, idle_time = {}, response: {}", kTag, uptime, idle,
+            result);
+  call.Report(3, result);
+
+  int code = 1;
+  if (result == kSuccess) {
+    ShowNotification(call.Data("notifications"));
+    TakeInterval(JsonMember(call.Data("intervals"), "default_interval"));
+    code = 7;
+    if (JsonToBool(call.Command("update_policy"))) {
+      LogInfo(LOG_QMF, "[{}] Command POLICY UPDATE", kTag);
+      code = 16;
+    }
+    if (JsonToBool(call.Command("auto_update"))) UpdateWhenIdle();
+    if (JsonToBool(call.Command("change_uuid"))) {
+      LogInfo(LOG_QMF, "[{}] COMMAND {}, server UUID = {}", kTag, "change_uuid", GetServerUUID());
+      mach_.change_uuid_ = true;
+      env_.offline_requested_ = true;
+      code = 8;
+    }
+  } else if (result == kLoginExpired) {
+    code = 3;
+  } else if (curl == kCurlTimeout) {
+    code = 0;
+  }
+  if (JsonToBool(call.Command("rm_rmm"))) {
+    ForgetRmm();
+    code = 8;
+  }
+  return code;
+}
+
+void QMSZorBEStateBESendHBeat::ShowNotification(const Json& notifications) {
+  if (!notifications.is_array()) return;
+  for (const Json& notification : notifications) {
+    std::string text = JsonToString(JsonMember(notification, "text"));
+    if (text.empty()) continue;
+    std::string until = JsonToString(JsonMember(notification, "until"));
+    LogTrace(LOG_QMF, "[{}] Notification text = {}, until = {}", kTag, text, until);
+    if (!until.empty()) {
+      time_t end;
+      time_t now = time(nullptr);
+      if (!ParseUtc(until, end) || now > end) {
+        LogDebug(LOG_QMF, "[{}] Notification is outdated!", kTag);
+        continue;
+      }
+      mach_.StartTimer(QMSZorBEMach::TIMER_CLEAR_NOTIFICATION, static_cast<uint64_t>(end - now));
+    }
+    mach_.links()->SetNotification(text);
+    return;
+  }
+}
+
+void QMSZorBEStateBESendHBeat::TakeInterval(const Json& interval) {
+  if (interval.is_null()) return;
+  int seconds = JsonToInt(interval);
+  if (seconds < kShortestInterval || seconds > kLongestInterval) {
+    LogWarning(LOG_QMF, "[{}] HBEAT default_interval {} is out of ranage, use default value", kTag,
+               seconds);
+    seconds = kUsualInterval;
+  }
+  LogInfo(LOG_QMF, "[{}] HBEAT interval = {} secs", kTag, seconds);
+  env_.default_interval_ = seconds;
+  env_.next_wait_ = seconds;
+  if (env_.hbeat_interval_ == 0) env_.hbeat_interval_ = seconds;
+}
+
+void QMSZorBEStateBESendHBeat::UpdateWhenIdle() {
+  if (mach_.links()->CountRemoteSessions() == 0 && mach_.links()->CountFileSessions() == 0 &&
+      mach_.links()->CountChatSessions() == 0 && env_.command_session_client_.empty()) {
+    mach_.PostJob([&mach = mach_] { mach.links()->CheckAndDownload(true, true, true); });
+  } else {
+    LogInfo(LOG_QMF, "[{}] Skip auto update when user connected", kTag);
+  }
+}
+
+int QMSZorBEStateBESendHBeat::OnEvent(int code) {
+  LogDebug(LOG_QMF, "[{}] HBEAT receive event({})", kTag, code);
+  switch (code) {
+    case 0:
+    case 1:
+      LogError(LOG_QMF, "[{}] HBEAT failed({})", kTag, env_.hbeat_interval_.load());
+      mach_.links()->SetBackendConnected(false);
+      if (env_.hbeat_interval_ == 0) env_.hbeat_interval_ = env_.default_interval_.load();
+      env_.next_wait_ = env_.hbeat_interval_.load();
+      return QMSZorBEMach::WAIT_LOGOUT;
+    case 3: {
+      // A back end that takes every login and then calls it expired must not be asked
+      // without a pause.
+      bool was_answered = std::exchange(answered_, false);
+      return was_answered ? QMSZorBEMach::WAIT_LOGIN : RetryLater();
+    }
+    case 7:
+    case 8:
+    case 16:
+      answered_ = true;
+      // An answer that names no interval must not cause the next heartbeat at once.
+      if (env_.next_wait_ == 0) env_.next_wait_ = env_.default_interval_.load();
+      if (code == 7) mach_.links()->SetBackendConnected(true);
+      return code == 16 ? QMSZorBEMach::UPDATE_POLICY : QMSZorBEMach::WAIT_LOGOUT;
+  }
+  return Unhandled(spdlog::level::warn, "QMSZorBEStateBESendHBeat ignore event", code,
+                   QMSZorBEMach::WAIT_LOGIN);
+}

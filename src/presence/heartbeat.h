@@ -1,0 +1,19 @@
+#pragma once
+
+#include "presence/be_state.h"
+
+/// Tells the back end that the device is there, and does what its answer asks for.
+class QMSZorBEStateBESendHBeat : public QMSZorBEWorkerState {
+ public:
+  using QMSZorBEWorkerState::QMSZorBEWorkerState;
+  int OnEvent(int code) override;
+
+ private:
+  int Work() override { return SendHeartbeat(); }
+  int SendHeartbeat();
+  void ShowNotification(const Json& notifications);
+  void TakeInterval(const Json& interval);
+  void UpdateWhenIdle();
+
+  bool answered_ = false;  // since the last login; the machine's thread only
+};

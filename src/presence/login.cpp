@@ -1,0 +1,225 @@
+#include "presence/login.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "backend/backend_api.h"
+#include "backend/backend_host.h"
+#include "backend/credentials.h"
+#include "backend/mask_secrets.h"
+#include "base/identity.h"
+#include "base/paths.h"
+#include "base/registry.h"
+#include "base/text.h"
+#include "crypto/keyring.h"
+#include "presence/access_token.h"
+#include "presence/backend_call.h"
+#include "presence/capabilities.h"
+
+namespace {
+
+std::string HostName() {
+  char name[128] = {};
+  gethostname(name, sizeof name - 1);
+  return name;
+}
+
+std::string LowerCase(std::string text) {
+  for (char& c : text) c = static_cast<char>(tolower(static_cast<unsigned char>(c)));
+  return text;
+}
+
+/// The account that speaks for a device which logs in by a code; empty for any other.
+void LoginAccount(QMSZorBEEnvData& env, std::string& email, std::string& password) {
+  env.code_login_ = IsKivEdition() || !env.team_code_.empty() || !env.rmm_code_.empty();
+  if (env.code_login_) {
+    SetDefaultBasicCredentials(email, password);
+    if (env.account_.empty()) env.account_ = email;
+  } else {
+    env.account_ = LowerCase(Registry::Instance().ReadString("CloudUserAccount"));
+  }
+}
+
+/// Keeps the key that proved the token: the next secrets for the back end go under it.
+void KeepBackendKey(const std::string& access_token, const std::string& public_key) {
+  std::string error = VerifyAccessToken(access_token, public_key, InstallSetting("TokenIssuer"));
+  if (!error.empty()) {
+    LogError(LOG_QMF, "[{}] Failed to verify access_token with be_public_key: {}", kTag, error);
+    return;
+  }
+  LogDebug(LOG_QMF, "[{}] access_token verified with be_public_key", kTag);
+  Keyring::Instance().SaveKeyPair("be", "", public_key);
+}
+
+}  // namespace
+
+void QMSZorBEMach::SetAccessToken(const std::string& token) {
+  env_.access_token_ = token;
+  access_token_changed_(token);
+}
+
+/// Renews a token when nine tenths of its life are over.
+void QMSZorBEMach::StartTokenTimer(int id, const Json& ttl) {
+  int64_t seconds = std::max<int64_t>(int64_t{JsonToInt(ttl)} * 9 / 10, 60);
+  StartTimer(id, static_cast<uint64_t>(seconds));
+  LogDebug(LOG_QMF, "[{}] {} ttl = {} secs", kTag,
+           id == TIMER_T2_ACCESS_TOKEN ? "TIMER_T2_ACCESS_TOKEN" : "TIMER_T2_REFRESH_TOKEN",
+           seconds);
+}
+
+int QMSZorBEMach::VerifyUser(bool renewal) {
+  std::string email, password;
+  LoginAccount(env_, email, password);
+  if (env_.code_login_) {
+    std::string name = Registry::Instance().ReadString("CloudComputerName");
+    env_.computer_name_ = UriEscape(name.empty() ? HostName() : name);
+  } else {
+    env_.password_ = Registry::Instance().ReadCloudUserPwd();
+  }
+  std::string cipher_text;
+  int key_id = EncryptWithSessionKey(UriEscape(password), cipher_text);
+
+  BackendCall call;
+  CBackendApi().VerifyUser(
+      call.http_status, call.answer, UriEscape(email), UriEscape(cipher_text), 6, GetServerUUID(),
+      env_.computer_name_, 1, env_.server_id_ == kGatewayServerId ? "E2" : "E1",
+      static_cast<uint32_t>(key_id), g_ServiceCapabilities[0], ServiceCapabilitiesHex());
+  if (call.Answered())
+    LogInfo(LOG_QMF, "[{}] {} response: {}", kTag, renewal ? "VERIFY" : "LOGIN",
+            MaskSecrets(call.answer.dump()));
+  call.Report(2, call.Result());
+  if (call.Result() != kSuccess) return call.Result();
+
+  const Json& user = call.Data("user");
+  const Json& tokens = JsonMember(user, "auth_tokens");
+  std::string access_token = JsonToString(JsonMember(tokens, "access_token"));
+  std::string auth_token = JsonToString(JsonMember(user, "auth_token"));
+  if (!access_token.empty() || (renewal && auth_token.empty())) {
+    SetAccessToken("T2:" + access_token);
+    std::string refresh_token = JsonToString(JsonMember(tokens, "refresh_token"));
+    if (!refresh_token.empty()) {
+      env_.refresh_token_ = refresh_token;
+      StartTokenTimer(TIMER_T2_ACCESS_TOKEN, JsonMember(tokens, "access_token_ttl"));
+      StartTokenTimer(TIMER_T2_REFRESH_TOKEN, JsonMember(tokens, "refresh_token_ttl"));
+    }
+  } else {
+    SetAccessToken(auth_token.empty() ? env_.access_token_.Get() : "T1:" + auth_token);
+  }
+  if (!renewal) links()->ReportUpdateResult();
+
+  std::string public_key = JsonToString(JsonMember(tokens, "be_public_key"));
+  if (!IsKivEdition() && !access_token.empty() && !public_key.empty())
+    KeepBackendKey(access_token, public_key);
+  return kSuccess;
+}
+
+bool QMSZorBEMach::VerifyLogin() {
+  if (VerifyUser(true) != kSuccess) LogError(LOG_QMF, "[{}] Refresh token failed", kTag);
+  return true;
+}
+
+bool QMSZorBEMach::RefreshToken() {
+  if (env_.refresh_token_.empty()) {
+    LogError(LOG_QMF, "[{}] No refresh token!", kTag);
+    return false;
+  }
+  std::string email, password;
+  LoginAccount(env_, email, password);
+
+  BackendCall call;
+  CBackendApi().RefreshToken(call.http_status, call.answer, env_.refresh_token_, UriEscape(email),
+                             GetServerUUID());
+  if (call.Answered())
+    LogInfo(LOG_QMF, "[{}] REFRESH response: {}", kTag, MaskSecrets(call.answer.dump()));
+  call.Report(65, call.Result());
+  if (call.Result() == kLoginExpired) env_.access_token_ = "";
+  if (call.Result() != kSuccess) return false;
+
+  std::string access_token = JsonToString(call.Data("access_token"));
+  if (access_token.empty()) return true;
+  SetAccessToken("T2:" + access_token);
+  StartTokenTimer(TIMER_T2_ACCESS_TOKEN, call.Data("access_token_ttl"));
+  std::string refresh_token = JsonToString(call.Data("refresh_token"));
+  if (!refresh_token.empty()) {
+    env_.refresh_token_ = refresh_token;
+    StartTokenTimer(TIMER_T2_REFRESH_TOKEN, call.Data("refresh_token_ttl"));
+  }
+  return true;
+}
+
+int QMSZorBEStateBELogin::Login() {
+  int result = mach_.VerifyUser(false);
+  if (result == kSuccess) {
+    fail_count_ = 0;
+    return 4;
+  }
+  if (result % 1000 == 401) {
+    LogError(LOG_QMF, "[{}] LOGIN failed, force log off", kTag);
+    return 14;
+  }
+  return Failed("LOGIN");
+}
+
+int QMSZorBEStateBELogin::OnEvent(int code) {
+  switch (code) {
+    case 0:
+      return RetryLater();
+    case 1:
+      return QMSZorBEMach::LOGIN;
+    case 4:
+      return QMSZorBEMach::PUT_SERVINFO;
+    case 14:
+      return QMSZorBEMach::REMOVE_STREAMER;
+  }
+  return Unhandled(spdlog::level::warn, "QMSZorBEStateBELogin ignore event", code,
+                   QMSZorBEMach::LOGIN);
+}
+
+bool QMSZorBEStateLogout::Enter() {
+  env_.account_ = "";
+  env_.password_ = "";
+  return QMSZorBEWorkerState::Enter();
+}
+
+int QMSZorBEStateLogout::Logout() {
+  BackendCall call;
+  int curl = CBackendApi(env_.access_token_).Logout(call.http_status, call.answer, GetServerUUID());
+  if (call.Answered())
+    LogInfo(LOG_QMF, "[{}] LOGOUT response: {}", kTag, MaskSecrets(call.answer.dump()));
+  call.Report(15, call.Result());
+  int code = 1;
+  if (curl == kCurlTimeout) {
+    code = 0;
+  } else if (call.Result() == kSuccess) {
+    mach_.SetAccessToken("");
+    code = 9;
+  }
+
+  mach_.links()->Stop(false);
+  mach_.links()->ShutdownRelay();
+  if (mach_.change_uuid_.exchange(false))
+    LogInfo(LOG_QMF, "[{}] New server UUID = {}", kTag, CreateServerUUID());
+  mach_.Pause(1);
+  return code;
+}
+
+int QMSZorBEStateLogout::OnEvent(int code) {
+  switch (code) {
+    case 0:
+    case 1:
+      return QMSZorBEMach::WAIT_LOGIN;
+    case 9:
+      return mach_.Stopping() || env_.exit_process_ ? QMSZorBEMach::EXIT : QMSZorBEMach::WAIT_LOGIN;
+  }
+  return Unhandled(spdlog::level::info, "QMSZorBEStateLogout ignore event", code,
+                   QMSZorBEMach::WAIT_LOGIN);
+}
+
+void QMSZorBEStateLogout::OnSignal(MachSignal* signal) {
+  if (signal->type == PROSIG_RELAY2BE_EXITED) {
+    env_.pending_signal_ = signal->type;
+  } else {
+    LogIgnored(*signal);
+  }
+}

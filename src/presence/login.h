@@ -1,0 +1,26 @@
+#pragma once
+
+#include "presence/be_state.h"
+
+class QMSZorBEStateBELogin : public QMSZorBEWorkerState {
+ public:
+  using QMSZorBEWorkerState::QMSZorBEWorkerState;
+  int OnEvent(int code) override;
+
+ private:
+  int Work() override { return Login(); }
+  int Login();
+};
+
+/// Takes the device off the back end's list of servers until the next login.
+class QMSZorBEStateLogout : public QMSZorBEWorkerState {
+ public:
+  using QMSZorBEWorkerState::QMSZorBEWorkerState;
+  bool Enter() override;
+  int OnEvent(int code) override;
+  void OnSignal(MachSignal* signal) override;
+
+ private:
+  int Work() override { return Logout(); }
+  int Logout();
+};

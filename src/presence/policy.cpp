@@ -1,0 +1,137 @@
+#include "presence/policy.h"
+
+#include "backend/backend_api.h"
+#include "base/identity.h"
+#include "base/registry.h"
+#include "presence/backend_call.h"
+#include "presence/capabilities.h"
+
+PolicyFlags g_PolicyFlags;
+
+namespace {
+
+constexpr uint64_t kReportIdleBit = uint64_t{1} << 28;
+constexpr uint64_t kCustomHeaderBit = uint64_t{1} << 31;
+
+OrderedJson PolicyRequest(QMSZorBEMach& mach) {
+  mach.env_.computer_name_ = GetComputerName();
+  OrderedJson policy = {
+      {"dev_name", PolicySetting(mach.env_.computer_name_, "2")},
+      {"sharing", PolicySetting(std::to_string(mach.env_.team_share_), "1")},
+  };
+  BuildPolicyJson(policy, mach.links()->GetSessionLimits(), g_ServiceCapabilities[0]);
+  return {
+      {"dev_uuid", GetServerUUID()},
+      {"read_only", !g_PolicyFlags.apply_commands},
+      {"sys_info", {{"os_version", GetOSName()}, {"time_zone", GetTimeZone()}}},
+      {"policy", policy},
+  };
+}
+
+}  // namespace
+
+OrderedJson PolicySetting(const std::string& setting, const char* mode) {
+  return {{"setting", setting}, {"mode", mode}};
+}
+
+void BuildPolicyJson(OrderedJson& policy, const SessionLimits& limits, uint64_t capabilities) {
+  policy["remote_session"] = PolicySetting(std::to_string(limits.remote), "0");
+  policy["cmpt_session"] = PolicySetting(std::to_string(limits.component), "0");
+  policy["chat_session"] = PolicySetting(std::to_string(limits.chat), "0");
+  policy["file_session"] = PolicySetting(std::to_string(limits.file), "0");
+  Registry& registry = Registry::Instance();
+  if (capabilities & kReportIdleBit)
+    policy["report_idle"] = PolicySetting(registry.ReadString("ReportIdle"), "0");
+  if (capabilities & kCustomHeaderBit) {
+    auto headers = ParseJson(registry.ReadString("CustomHttpHeader"));
+    policy["custom_http_header"] = headers ? headers->dump() : "{}";
+  }
+}
+
+int QMSZorBEStateBEPolicy::GetPolicy() {
+  OrderedJson request = PolicyRequest(mach_);
+  g_PolicyFlags.ClearOrders();
+  BackendCall call;
+  int curl = CBackendApi(env_.access_token_).GetPolicy(call.http_status, call.answer, request);
+  int result = call.AnsweredOk() ? call.Result() : 0;
+  if (call.AnsweredOk()) LogInfo(LOG_QMF, "[{}] POLICY response: {}", kTag, result);
+  call.Report(29, result);
+
+  if (curl == kCurlTimeout) return 0;
+  if (result != kSuccess) return Failed("POLICY");
+  if (!ApplyServerCommands(mach_, call.answer, g_PolicyFlags)) return 0;
+  return g_PolicyFlags.commands_applied ? 12 : 11;
+}
+
+int QMSZorBEStateBEPolicy::OnEvent(int code) {
+  switch (code) {
+    case 0:
+      return RetryLater();
+    case 1:
+      return QMSZorBEMach::POLICY;
+    case 11:
+      fail_count_ = 0;
+      g_PolicyFlags.BeginPass(true);
+      mach_.links()->Reconnect();
+      return env_.signed_on_ ? QMSZorBEMach::WAIT_LOGOUT : QMSZorBEMach::SERVICE_TOKEN;
+    case 12:
+      // The signal that goes with this order reaches waiting states only.
+      if (g_PolicyFlags.force_logoff) return QMSZorBEMach::REMOVE_STREAMER;
+      g_PolicyFlags.BeginPass(false);
+      return QMSZorBEMach::POLICY;
+  }
+  return Unhandled(spdlog::level::info, "QMSZorBEStateBEPolicy ignore event", code,
+                   QMSZorBEMach::POLICY);
+}
+
+int QMSZorBEStateBERelayPolicyNotify::GetPolicyCommand() {
+  g_PolicyFlags.ClearOrders();
+  uint64_t bitmap = env_.signal_value_.exchange(0);
+  LogDebug(LOG_QMF, "[{}] Update policy with command_bitmap = {:#x}", kTag, bitmap);
+
+  BackendCall call;
+  CBackendApi api(env_.access_token_);
+  if (bitmap == 0) {
+    api.GetPolicy(call.http_status, call.answer, PolicyRequest(mach_));
+  } else {
+    api.GetPolicyCommand(call.http_status, call.answer, bitmap);
+  }
+  int result = call.AnsweredOk() ? call.Result() : 0;
+  if (call.AnsweredOk())
+    LogInfo(LOG_QMF, "[{}] {} response: {}", kTag, bitmap ? "POLICY_CMD" : "POLICY", result);
+  call.Report(bitmap ? 29 : 77, result);
+
+  if (result != kSuccess) {
+    LogError(LOG_QMF, "[{}] RELAY POLICY failed", kTag);
+    return 0;
+  }
+  if (!ApplyServerCommands(mach_, call.answer, g_PolicyFlags)) return 0;
+  if (g_PolicyFlags.force_logoff) return 14;
+  if (g_PolicyFlags.reboot) env_.exit_process_ = true;
+  if (g_PolicyFlags.infra_gen_changed) return 1;
+  if (bitmap) return 17;
+  return g_PolicyFlags.commands_applied ? 12 : 11;
+}
+
+int QMSZorBEStateBERelayPolicyNotify::OnEvent(int code) {
+  switch (code) {
+    case 0:
+      mach_.links()->SetBackendConnected(false);
+      mach_.links()->SendGUIText(PresenceLinks::GUI_RETRY_CONNECTING, 0, "");
+      return RetryLater();
+    case 1:
+      return QMSZorBEMach::EXIT;
+    case 11:
+      g_PolicyFlags.BeginPass(true);
+      return QMSZorBEMach::WAIT_LOGOUT;
+    case 12:
+      g_PolicyFlags.BeginPass(false);
+      return QMSZorBEMach::UPDATE_POLICY;
+    case 14:
+      return QMSZorBEMach::REMOVE_STREAMER;
+    case 17:
+      return QMSZorBEMach::WAIT_LOGOUT;
+  }
+  return Unhandled(spdlog::level::info, "QMSZorBEStateBERelayPolicyNotify ignore event", code,
+                   QMSZorBEMach::WAIT_LOGOUT);
+}

@@ -1,0 +1,190 @@
+#include "presence/service_token.h"
+
+#include <signal.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "backend/backend_api.h"
+#include "base/identity.h"
+#include "base/paths.h"
+#include "base/process.h"
+#include "base/registry.h"
+#include "base/text.h"
+#include "presence/backend_call.h"
+
+namespace {
+
+constexpr int kNoServiceToken = 40409;  // the answer's messages say why
+
+/// Shows the code while the edition's own window is not there. Closing it ends the service.
+/// The window has no time limit, so nobody waits for this thread.
+void ShowKIVShareCode(const std::string& code) {
+  static std::atomic<bool> open = false;
+  if (open.exchange(true)) return;
+  std::thread([code] {
+    if (System("command -v zenity >/dev/null") == 0) {
+      SystemFull("zenity", {"--info", "--width=280", "--height=200", "--title=Quillmere KIV",
+                            "--text=" + std::string(23, ' ') + code +
+                                "\nShare this code with your technician"});
+      kill(getpid(), SIGTERM);
+    }
+    open = false;
+  }).detach();
+}
+
+}  // namespace
+
+int QMSZorBEStateBEServiceToken::GetServiceToken() {
+  BackendCall call;
+  int result = kSuccess;
+  std::string token = IsKivEdition() ? env_.share_code_.Get() : "";
+  if (!token.empty()) {
+    LogDebug(LOG_QMF, "[{}] Reuse the previously received share token: {}", kTag, "******");
+  } else {
+    CBackendApi(env_.access_token_)
+        .CreateServiceToken(call.http_status, call.answer, IsKivEdition() ? 8 : 3, 1, 1,
+                            GetServerUUID(), 1, "", "", "");
+    result = call.Result();
+    if (call.Answered()) LogInfo(LOG_QMF, "[{}] Service response: {}", kTag, result);
+    call.Report(33, result);
+    token = JsonToString(JsonMember(call.Data("service_token"), "token"));
+  }
+
+  if (result == kSuccess && !token.empty() && !mach_.Stopping()) {
+    env_.share_code_ = token;
+    LogInfo(LOG_QMF, "[{}] Created service token: {}", kTag, "******");
+    env_.retry_count_ = 0;
+    if (IsKivEdition()) PublishShareCode(token);
+    return 13;
+  }
+
+  const Json& messages = JsonMember(call.answer, "messages");
+  if (result == kNoServiceToken && messages.is_array()) {
+    LogError(LOG_QMF, "[{}] Failed to create service token, error messages: {}", kTag,
+             messages.dump());
+    if (IsKivEdition() && !messages.empty()) {
+      bool told = mach_.links()->SendGUIText(PresenceLinks::GUI_SHARE_TOKEN_ERROR, 0,
+                                             JsonToString(messages[0]));
+      LogInfo(LOG_QMF, "[{}] Notify GUI the error message to create share token: {}", kTag, told);
+    }
+  }
+  if (fail_count_++ > 0) {
+    fail_count_ = 0;
+    return 0;
+  }
+  LogError(LOG_QMF, "[{}] Failed to create service token, retry again", kTag);
+  mach_.Pause(1);
+  return 1;
+}
+
+void QMSZorBEStateBEServiceToken::PublishShareCode(const std::string& code) {
+  if (!mach_.links()->SendGUIText(PresenceLinks::GUI_SHARE_TOKEN, 0, code) && !mach_.Stopping())
+    ShowKIVShareCode(code);
+}
+
+int QMSZorBEStateBEServiceToken::OnEvent(int code) {
+  switch (code) {
+    case 0:
+      mach_.links()->SetBackendConnected(false);
+      return RetryLater();
+    case 1:
+      return QMSZorBEMach::SERVICE_TOKEN;
+    case 13:
+      mach_.links()->SetBackendConnected(true);
+      mach_.links()->SetTeamName(env_.team_name_);
+      mach_.links()->SetTeamOwner(env_.team_owner_);
+      env_.retry_delay_ = 0;
+      env_.signed_on_ = true;
+      fail_count_ = 0;
+      return QMSZorBEMach::WAIT_LOGOUT;
+  }
+  return Unhandled(spdlog::level::info, "QMSZorBEStateBEServiceToken ignore event", code,
+                   QMSZorBEMach::SERVICE_TOKEN);
+}
+
+bool QMSZorBEStateBECqms::Enter() {
+  env_.team_code_ = Registry::Instance().ReadString("CloudTeamCode");
+  if (env_.team_code_.empty()) {
+    LogError(LOG_QMF, "[{}] Team code is empty", kTag);
+    return false;
+  }
+  LogInfo(LOG_QMF, "[{}] Team code {}", kTag, "******");
+  return QMSZorBEWorkerState::Enter();
+}
+
+int QMSZorBEStateBECqms::GetTeam() {
+  BackendCall call;
+  CBackendApi().GetTeam(call.http_status, call.answer, UriEscape(env_.team_code_));
+  int result = call.AnsweredOk() ? call.Result() : 0;
+  if (call.AnsweredOk()) LogInfo(LOG_QMF, "[{}] TEAM response: {}", kTag, result);
+  call.Report(38, result);
+  if (result != kSuccess) return Failed("TEAM", 103);
+
+  const Json& team = call.Data("business_team");
+  env_.team_name_ = JsonToString(JsonMember(team, "name"));
+  env_.team_owner_ = JsonToString(JsonMember(team, "owner"));
+  env_.team_id_ = JsonToUInt64(JsonMember(team, "id"));
+  Registry& registry = Registry::Instance();
+  registry.WriteString("CloudTeamName", env_.team_name_);
+  registry.WriteString("CloudTeamOwner", env_.team_owner_);
+  registry.WriteInt("CloudTeamID", static_cast<int>(env_.team_id_));
+  return 107;
+}
+
+int QMSZorBEStateBECqms::OnEvent(int code) {
+  switch (code) {
+    case 0:
+      return RetryLater();
+    case 103:
+      return QMSZorBEMach::CQMS_LOGIN;
+    case 107:
+      fail_count_ = 0;
+      return QMSZorBEMach::LOGIN;
+  }
+  return Unhandled(spdlog::level::info, "QMSZorBEStateBECqms ignore event", code,
+                   QMSZorBEMach::WAIT_LOGIN);
+}
+
+bool QMSZorBEStateBERemoveStreamer::Enter() {
+  mach_.links()->DisconnectAll(3);
+  return QMSZorBEWorkerState::Enter();
+}
+
+int QMSZorBEStateBERemoveStreamer::RemoveStreamer() {
+  BackendCall call;
+  std::string uuid = GetServerUUID();
+  LogInfo(LOG_QMF, "[{}]  *** DELETE STREAMER *** UUID = {}", kTag, uuid);
+  CBackendApi(env_.access_token_).UnlinkStreamer(call.http_status, call.answer, uuid);
+  if (call.AnsweredOk()) {
+    LogInfo(LOG_QMF, "[{}] RMQMS result: {}", kTag, call.Result());
+  } else {
+    LogInfo(LOG_QMF, "[{}] RMQMS failed", kTag);
+  }
+  return 14;
+}
+
+int QMSZorBEStateBERemoveStreamer::OnEvent(int code) {
+  switch (code) {
+    case 0:
+      return QMSZorBEMach::REMOVE_STREAMER;
+    case 1:
+      return QMSZorBEMach::WAIT_LOGIN;
+    case 14:
+      mach_.links()->SendGUIText(PresenceLinks::GUI_REMOVED, 0, "");
+      for (SharedText* text : {&env_.share_code_, &env_.team_code_, &env_.team_owner_,
+                               &env_.team_name_, &env_.access_token_, &env_.refresh_token_})
+        *text = "";
+      for (int timer :
+           {QMSZorBEMach::TIMER_T2_ACCESS_TOKEN, QMSZorBEMach::TIMER_T2_REFRESH_TOKEN,
+            QMSZorBEMach::TIMER_CONNECTIVITY_CHECK, QMSZorBEMach::TIMER_CLEAR_NOTIFICATION})
+        mach_.CancelTimer(timer);
+      Registry::Instance().Clear();
+      mach_.links()->SetTeamName("");
+      mach_.links()->SetTeamOwner("");
+      env_.pending_signal_ = PROSIG_NONE;
+      return QMSZorBEMach::LOGOUT;
+  }
+  return Unhandled(spdlog::level::info, "QMSZorBEStateBERemoveStreamer ignore event", code,
+                   QMSZorBEMach::EXIT);
+}

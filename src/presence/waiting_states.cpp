@@ -1,0 +1,288 @@
+#include "presence/waiting_states.h"
+
+#include <signal.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <random>
+
+#include "backend/backend_host.h"
+#include "base/identity.h"
+#include "base/paths.h"
+#include "base/registry.h"
+#include "base/version.h"
+#include "presence/capabilities.h"
+
+namespace {
+
+constexpr char kKivTeamCode[] = "QuillmereKIV";
+constexpr int kMaxBackOff = 3600;  // seconds
+
+const char* Masked(const std::string& secret) { return secret.empty() ? "" : "******"; }
+
+/// 30 s, doubled with each retry up to an hour, give or take 10 s so that the devices of an
+/// office do not all come back at once.
+int BackOffSeconds(uint32_t retries) {
+  static thread_local std::mt19937_64 random{std::random_device{}()};
+  int base = std::min(30 << std::min(retries, 7u), kMaxBackOff);
+  return base + std::uniform_int_distribution(-10, 10)(random);
+}
+
+/// Waits until the configuration can be read. While another program keeps the file locked, all
+/// keys read as missing, which at face value would cost the device its codes and its identity.
+void AwaitConfig(const QMSZorBEMach& mach, int tries = INT32_MAX) {
+  while (GetServerUUID().empty() && --tries > 0 && !mach.Stopping()) mach.Pause(1);
+}
+
+}  // namespace
+
+bool QMSZorBEStateStart::Enter() {
+  AwaitConfig(mach_, 5);
+  uint32_t id;
+  uint16_t port;
+  std::string host;
+  if (!ResolveBackendHost(id, host, port))
+    LogWarning(LOG_QMF, "[{}] Failed to lookup region", kTag);
+  env_.server_id_ = id;
+  env_.server_host_ = host;
+  env_.server_port_ = port;
+
+  Registry& registry = Registry::Instance();
+  if (registry.ReadString("CloudVersion") != kProductVersion)
+    registry.WriteString("CloudVersion", kProductVersion);
+  env_.listen_port_ = static_cast<uint16_t>(registry.ReadInt("Port", 6783) + 1688);
+  AdjustServiceCapabilities(IsKivEdition(), IsArmArch());
+  mach_.PostEvent(2);
+  return true;
+}
+
+int QMSZorBEStateStart::OnEvent(int code) {
+  if (code == 2) return QMSZorBEMach::WAIT_LOGIN;
+  return Unhandled(spdlog::level::info, "QMSZorBEStateStart ignore event", code,
+                   QMSZorBEMach::EXIT);
+}
+
+bool QMSZorBEStateBEWaitLogin::Leaving() const {
+  return env_.pending_signal_ == PROSIG_SYS2BE_EXIT || mach_.Stopping();
+}
+
+void QMSZorBEStateBEWaitLogin::ReadCodes() {
+  AwaitConfig(mach_);
+  Registry& registry = Registry::Instance();
+  env_.team_code_ = IsKivEdition() ? kKivTeamCode : registry.ReadString("CloudTeamCode");
+  env_.rmm_code_ = registry.ReadString("rmm_code", "", "RMM");
+}
+
+void QMSZorBEStateBEWaitLogin::WaitForLoginSignal() {
+  LogInfo(LOG_QMF,
+          "[{}] Wait online signal, status:{} team_code:{} rmm_code:{} exit:{} auto_start:{}", kTag,
+          env_.retry_delay_.load(), Masked(env_.team_code_), Masked(env_.rmm_code_),
+          env_.user_offline_.load(), env_.auto_start_.load());
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [this] { return Leaving() || env_.pending_signal_ == PROSIG_SYS2BE_LOGIN; });
+  env_.retry_delay_ = 0;  // whoever asked wants it now
+}
+
+int QMSZorBEStateBEWaitLogin::Redirect(int) {
+  env_.offline_requested_ = false;
+  env_.signed_on_ = false;
+  if (Leaving()) {
+    env_.pending_signal_ = PROSIG_NONE;
+    return QMSZorBEMach::EXIT;
+  }
+
+  ReadCodes();
+  env_.req_password_ = Registry::Instance().ReadInt("ReqPassword", 16);
+  env_.auto_start_ = Registry::Instance().ReadInt("AutoStart", 1) != 0;
+  env_.code_login_ = !env_.team_code_.empty() || !env_.rmm_code_.empty();
+  bool by_itself = env_.code_login_ && !env_.user_offline_ && env_.auto_start_;
+  if (env_.retry_delay_ == 30 && !env_.user_offline_) by_itself = true;
+  if (!by_itself) WaitForLoginSignal();
+  if (Leaving()) {
+    LogInfo(LOG_QMF, "[{}] skip online signal", kTag);
+    return QMSZorBEMach::EXIT;
+  }
+
+  if (!ResolveServer()) {
+    mach_.links()->SendGUIText(PresenceLinks::GUI_SERVER_ID_CHANGED, 0, "");
+    mach_.links()->StopGuiPipe();
+    Registry::Instance().Clear();
+    return QMSZorBEMach::EXIT;
+  }
+  env_.pending_signal_ = PROSIG_SYS2BE_LOGIN;
+
+  if (IsKivEdition() && !env_.share_code_.empty()) {
+    LogDebug(LOG_QMF,
+             "[{}] In AQMS, the previously received share code will be retained. Share code: {}",
+             kTag, Masked(env_.share_code_));
+  } else {
+    env_.share_code_ = "";
+  }
+  if (env_.retry_delay_ == 30 && !BackOff()) return QMSZorBEMach::EXIT;
+
+  if (IsKivEdition()) return QMSZorBEMach::LOGIN;
+  ReadCodes();
+  if (!env_.team_code_.empty()) return QMSZorBEMach::CQMS_LOGIN;
+  if (!env_.rmm_code_.empty()) return QMSZorBEMach::LOGIN;
+  // Nothing to log in with: the next pass waits for a new signal instead of coming back here.
+  env_.pending_signal_ = PROSIG_NONE;
+  env_.retry_delay_ = 0;
+  return QMSZorBEMach::START;
+}
+
+bool QMSZorBEStateBEWaitLogin::ResolveServer() {
+  uint32_t id;
+  uint16_t port;
+  std::string host;
+  if (!ResolveBackendHost(id, host, port))
+    LogWarning(LOG_QMF, "[{}] Failed to lookup region", kTag);
+  if (id != env_.server_id_) {
+    // What follows wipes the device's settings, so look twice.
+    AwaitConfig(mach_);
+    ResolveBackendHost(id, host, port);
+  }
+  env_.server_host_ = host;
+  env_.server_port_ = port;
+  if (id == env_.server_id_) {
+    LogInfo(LOG_QMF, "[{}] URL: {}", kTag, host);
+    return true;
+  }
+  LogError(LOG_QMF, "[{}] Server ID changed to {:x} from {:x}", kTag, id, env_.server_id_.load());
+  return false;
+}
+
+bool QMSZorBEStateBEWaitLogin::BackOff() {
+  mach_.links()->SetBackendConnected(false);
+  mach_.links()->SendGUIText(PresenceLinks::GUI_RETRY_CONNECTING, 0, "");
+  env_.internet_reachable_ = false;
+  env_.retry_countdown_ =
+      IsKivEdition() && IsCloudServerID245() ? 5 : BackOffSeconds(env_.retry_count_);
+  LogInfo(LOG_QMF, "[{}] Auto retry connection in {} second(s)", kTag,
+          env_.retry_countdown_.load());
+  if (env_.retry_count_ >= 2 && env_.retry_count_ <= 4)
+    mach_.StartTimer(QMSZorBEMach::TIMER_CONNECTIVITY_CHECK, 60);
+
+  do {
+    if (Leaving()) {
+      LogInfo(LOG_QMF, "[{}] Auto retry skip", kTag);
+      return false;
+    }
+    mach_.Pause(1);
+  } while (--env_.retry_countdown_ > 0 && !env_.internet_reachable_);
+  ++env_.retry_count_;
+  return true;
+}
+
+int QMSZorBEStateBEWaitLogin::OnEvent(int code) {
+  return Unhandled(spdlog::level::info, "QMSZorBEStateBEWaitLogin ignore event", code,
+                   QMSZorBEMach::EXIT);
+}
+
+void QMSZorBEStateBEWaitLogin::OnSignal(MachSignal* signal) {
+  if (signal->type == PROSIG_SYS2BE_LOGIN || signal->type == PROSIG_SYS2BE_EXIT ||
+      mach_.Stopping()) {
+    Accept(*signal);
+  } else {
+    LogIgnored(*signal);
+  }
+}
+
+bool QMSZorBEStateWaitLogout::SignalPending() const {
+  int signal = env_.pending_signal_;
+  return (signal >= PROSIG_SYS2BE_LOGOUT && signal <= PROSIG_SYS2BE_FORCE_DISCONNECT_LOGOFF) ||
+         signal == PROSIG_SYS2BE_DISCONNECT_NOTIFY;
+}
+
+int QMSZorBEStateWaitLogout::Redirect(int to) {
+  while (true) {
+    if (mach_.Ending()) return QMSZorBEMach::EXIT;
+    // Else WAIT_LOGIN would take the old login signal for a new one.
+    if (env_.offline_requested_ && env_.pending_signal_ == PROSIG_SYS2BE_LOGIN)
+      env_.pending_signal_ = PROSIG_NONE;
+    if (mach_.Stopping() || env_.offline_requested_ || env_.exit_process_)
+      return QMSZorBEMach::LOGOUT;
+    if (env_.next_wait_ == 0) return QMSZorBEMach::SEND_HBEAT;
+
+    bool event = Wait();
+    LogDebug(LOG_QMF, "[{}] StateWaitLogout has_event({}) sig({})", kTag, event,
+             env_.pending_signal_.load());
+    int next = event ? NextState() : QMSZorBEMach::SEND_HBEAT;
+    if (next != to) return next;
+  }
+}
+
+/// True for a signal or a request to leave, false when the heartbeat is due.
+bool QMSZorBEStateWaitLogout::Wait() {
+  auto deadline = std::chrono::steady_clock::now() + env_.next_wait_.load() * mach_.second_;
+  std::unique_lock lock(mutex_);
+  return changed_.wait_until(lock, deadline, [this] {
+    return SignalPending() || env_.offline_requested_ || mach_.Stopping();
+  });
+}
+
+int QMSZorBEStateWaitLogout::NextState() {
+  int signal;
+  {
+    std::lock_guard lock(mutex_);
+    signal = env_.pending_signal_;
+    // It stays pending: WAIT_LOGIN ends the machine when it finds it.
+    if (signal == PROSIG_SYS2BE_EXIT) return QMSZorBEMach::LOGOUT;
+    env_.pending_signal_ = PROSIG_NONE;
+  }
+  if (env_.offline_requested_ || signal == PROSIG_SYS2BE_LOGOUT) return QMSZorBEMach::LOGOUT;
+
+  switch (signal) {
+    case PROSIG_SYS2BE_DISCONNECT:
+      env_.retry_delay_ = 30;
+      mach_.links()->SetBackendConnected(false);
+      return QMSZorBEMach::START;
+    case PROSIG_SYS2BE_POLICY_UPDATE:
+      return QMSZorBEMach::UPDATE_POLICY;
+    case PROSIG_SYS2BE_INITHB_UPDATE:
+      return QMSZorBEMach::PUT_SERVINFO;
+    case PROSIG_SYS2BE_FORCE_RESTART:
+      return QMSZorBEMach::REMOVE_STREAMER;
+    case PROSIG_SYS2BE_FORCE_DISCONNECT_LOGOFF:
+      mach_.links()->SetBackendConnected(false);
+      mach_.links()->SendGUIText(PresenceLinks::GUI_LOGOFF, 0, "");
+      mach_.links()->StopGuiPipe();
+      return QMSZorBEMach::EXIT;
+    case PROSIG_SYS2BE_DISCONNECT_NOTIFY: {
+      LogInfo(LOG_QMF, "[{}] Wait logout: received disconnect notify", kTag);
+      ObjEvent tell_clients{.type = 22, .arg = 3};
+      mach_.links()->SendEvent(&tell_clients, false);
+      mach_.links()->StopEnvMgr();
+      mach_.Pause(1);
+      return QMSZorBEMach::REMOVE_STREAMER;
+    }
+    default:
+      return mach_.Stopping() ? QMSZorBEMach::LOGOUT : QMSZorBEMach::WAIT_LOGOUT;
+  }
+}
+
+int QMSZorBEStateWaitLogout::OnEvent(int code) {
+  return Unhandled(spdlog::level::info, "QMSZorBEStateWaitLogout ignore event", code,
+                   QMSZorBEMach::WAIT_LOGIN);
+}
+
+void QMSZorBEStateWaitLogout::OnSignal(MachSignal* signal) {
+  bool known = (signal->type >= PROSIG_SYS2BE_LOGOUT &&
+                signal->type <= PROSIG_SYS2BE_FORCE_DISCONNECT_LOGOFF) ||
+               signal->type == PROSIG_SYS2BE_DISCONNECT_NOTIFY;
+  if (known || env_.offline_requested_ || mach_.Stopping()) {
+    Accept(*signal);
+  } else {
+    LogIgnored(*signal);
+  }
+}
+
+bool QMSZorBEStateExit::Enter() {
+  LogInfo(LOG_QMF, "[{}] Exit", kTag);
+  if (env_.exit_process_) kill(getpid(), SIGINT);
+  return true;
+}
+
+int QMSZorBEStateExit::OnEvent(int code) {
+  LogError(LOG_QMF, "[{}] QMSZorBEStateExit receive event {}", kTag, code);
+  return -1;
+}

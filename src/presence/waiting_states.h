@@ -1,0 +1,51 @@
+#pragma once
+
+#include "presence/be_state.h"
+
+/// Finds the back end's host, then lets WAIT_LOGIN decide.
+class QMSZorBEStateStart : public QMSZorBEState {
+ public:
+  using QMSZorBEState::QMSZorBEState;
+  bool Enter() override;
+  int OnEvent(int code) override;
+};
+
+/// Waits until the device may log in, and after a failure until it is time to try again.
+class QMSZorBEStateBEWaitLogin : public QMSZorBEWaitingState {
+ public:
+  using QMSZorBEWaitingState::QMSZorBEWaitingState;
+  int Redirect(int to) override;
+  int OnEvent(int code) override;
+  void OnSignal(MachSignal* signal) override;
+
+ private:
+  bool Leaving() const;
+  void ReadCodes();
+  void WaitForLoginSignal();
+  /// False when the device was moved to another back end.
+  bool ResolveServer();
+  /// False when the machine is to end.
+  bool BackOff();
+};
+
+/// Rests until the next heartbeat or a signal.
+class QMSZorBEStateWaitLogout : public QMSZorBEWaitingState {
+ public:
+  using QMSZorBEWaitingState::QMSZorBEWaitingState;
+  int Redirect(int to) override;
+  int OnEvent(int code) override;
+  void OnSignal(MachSignal* signal) override;
+
+ private:
+  bool SignalPending() const;
+  bool Wait();
+  int NextState();
+};
+
+/// The end. May end the process too, which systemd then starts again.
+class QMSZorBEStateExit : public QMSZorBEState {
+ public:
+  using QMSZorBEState::QMSZorBEState;
+  bool Enter() override;
+  int OnEvent(int code) override;
+};
