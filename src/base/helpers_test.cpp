@@ -50,6 +50,15 @@ TEST(Text, Encodes) {
   EXPECT_NE(RandomString(20, "0123456789"), RandomString(20, "0123456789"));
 }
 
+TEST(Text, BcdTimeIsTheLocalTimeOfDay) {
+  SetProcessEnv("TZ", "XYZ-5:30");
+  std::string before = FormatTime("%H%M%S", true, time(nullptr));
+  std::string stamp = fmt::format("{:08x}", GetBcdTimeStamp()).substr(0, 6);
+  std::string after = FormatTime("%H%M%S", true, time(nullptr));
+  EXPECT_THAT(stamp, testing::AnyOf(before, after));
+  EXPECT_EQ(GetTimeZone(), "+0530");
+}
+
 TEST(Json, ConvertsWhatItCan) {
   struct {
     const char* json;
