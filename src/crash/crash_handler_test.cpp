@@ -71,8 +71,7 @@ TEST_P(CrashHandler, LeavesADumpThatCanBeRead) {
 
 INSTANTIATE_TEST_SUITE_P(Signals, CrashHandler,
                          testing::Values(Crash{SIGSEGV, "SIGSEGV", WriteToNull},
-                                         Crash{SIGABRT, "SIGABRT", std::abort}),
-                         [](const auto& crash) { return crash.param.reason; });
+                                         Crash{SIGABRT, "SIGABRT", std::abort}));
 
 TEST(CrashHandlerSetUp, RefusesADirectoryThatCannotBe) {
   EXPECT_FALSE(InstallCrashHandler("/dev/null/dump"));

@@ -21,12 +21,11 @@ struct Cutter {
   explicit Cutter(bool known_tags_only) : cutter(known_tags_only) {}
 
   FrameCutter::Result Feed(const std::string& bytes) {
-    return cutter.Cut(std::as_bytes(std::span(bytes)),
-                      [this](TLV_TAG tag, const std::byte* data, size_t size) {
-                        frames.emplace_back(tag,
-                                            std::string(reinterpret_cast<const char*>(data), size));
-                        return frames.back().second == "stop";
-                      });
+    return cutter.Cut(
+        std::as_bytes(std::span(bytes)), [this](TLV_TAG tag, const std::byte* data, size_t size) {
+          frames.emplace_back(tag, std::string(reinterpret_cast<const char*>(data), size));
+          return frames.back().second == "stop";
+        });
   }
 
   FrameCutter cutter;

@@ -19,13 +19,19 @@ constexpr auto kMaxStall = std::chrono::seconds(60);
 // A queue's memory grows in these steps, which suit the records of its channel.
 size_t GrowthStep(TLV_TAG tag) {
   switch (tag) {
-    case TLV_ZEPAMSG: return 2048;
-    case TLV_CONTROL: return 128;
+    case TLV_ZEPAMSG:
+      return 2048;
+    case TLV_CONTROL:
+      return 128;
     case TLV_VIDEO1:
-    case TLV_VIDEO2: return 64;
-    case TLV_CMD_C2S: return 256;
-    case TLV_FILE: return 1 << 20;
-    default: return 4096;
+    case TLV_VIDEO2:
+      return 64;
+    case TLV_CMD_C2S:
+      return 256;
+    case TLV_FILE:
+      return 1 << 20;
+    default:
+      return 4096;
   }
 }
 
@@ -74,8 +80,7 @@ struct TlvBuffers::Queue {
 
 TlvBuffers::TlvBuffers() {
   // What every viewer sends; other tags get their queue, with a log line, when they are used.
-  for (TLV_TAG tag :
-       {TLV_ZEPAMSG, TLV_CONTROL, TLV_VIDEO1, TLV_CMD_C2S, TLV_DATA_C2S, TLV_FILE}) {
+  for (TLV_TAG tag : {TLV_ZEPAMSG, TLV_CONTROL, TLV_VIDEO1, TLV_CMD_C2S, TLV_DATA_C2S, TLV_FILE}) {
     queues_[tag] = std::make_unique<Queue>(GrowthStep(tag));
   }
 }

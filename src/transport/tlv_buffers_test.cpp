@@ -10,7 +10,8 @@
 
 namespace {
 
-std::string Read(TlvBuffers& buffers, TLV_TAG tag, size_t size, int timeout = 0, bool peek = false) {
+std::string Read(TlvBuffers& buffers, TLV_TAG tag, size_t size, int timeout = 0,
+                 bool peek = false) {
   std::string out(size, '\0');
   out.resize(buffers.Read(tag, out.data(), size, true, peek, timeout));
   return out;

@@ -1,0 +1,250 @@
+#include "relay/cloud_channel.h"
+
+#include <boost/asio/steady_timer.hpp>
+#include <chrono>
+#include <exception>
+#include <thread>
+
+#include "base/base_thread.h"
+#include "base/boost_asio.h"
+#include "base/identity.h"
+#include "base/logger.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
+
+constexpr char kTag[] = "CloudCH";
+constexpr auto kReadyLimit = 15s;
+constexpr auto kHoldBack = 3s;
+constexpr int kMaxMessages = 32;
+
+std::mutex g_mutex;  // guards the two below
+TunnelStarter g_tunnel_starter;
+std::shared_ptr<SessionAdmission> g_admission;
+
+TunnelStarter GetTunnelStarter() {
+  std::lock_guard lock(g_mutex);
+  return g_tunnel_starter;
+}
+
+}  // namespace
+
+void SessionAdmission::Register(std::shared_ptr<SessionAdmission> admission) {
+  std::lock_guard lock(g_mutex);
+  g_admission.swap(admission);  // the old one is released after the lock
+}
+
+std::shared_ptr<SessionAdmission> SessionAdmission::Get() {
+  std::lock_guard lock(g_mutex);
+  return g_admission;
+}
+
+void CloudChannel::SetTunnelStarter(TunnelStarter starter) {
+  std::lock_guard lock(g_mutex);
+  g_tunnel_starter = std::move(starter);
+}
+
+bool CloudChannel::Create(const RelayInfo& info, std::function<bool()> on_setup) {
+  auto channel = std::make_shared<CloudChannel>(info);
+  if (auto admission = SessionAdmission::Get()) {
+    channel->stop_connection_ = admission->StopSignal.connect([weak = channel->weak_from_this()] {
+      if (auto live = weak.lock()) live->Stop();
+    });
+  }
+  std::thread([channel, on_setup]() mutable {
+    channel->Run(std::move(on_setup));
+    // Streams of the channel's last answer close with it: give them time to arrive.
+    if (!GLOBAL_ASIO || GLOBAL_ASIO->stopped()) return;
+    auto timer = std::make_shared<boost::asio::steady_timer>(GLOBAL_ASIO->context(), kHoldBack);
+    timer->async_wait([timer, channel = std::move(channel)](const boost::system::error_code&) {});
+  }).detach();
+
+  const auto start = steady_clock::now();
+  while (true) {
+    std::this_thread::sleep_for(1s);
+    if (channel->ready_) return true;
+    if (steady_clock::now() - start > kReadyLimit) break;
+  }
+  LogError(LOG_QMF, "[{}] Channel ({}) failed to connect relay", kTag, info.category_);
+  channel->Stop();
+  return false;
+}
+
+CloudChannel::CloudChannel(const RelayInfo& info)
+    : relay_info_(info),
+      relay_(std::make_shared<RelayConnection>(info)),
+      stream_(std::make_shared<socket_stream_virtual>(TLV_ZEPAMSG, relay_, true)) {}
+
+CloudChannel::~CloudChannel() { Stop(); }
+
+void CloudChannel::Stop() {
+  stopping_ = true;
+  relay_->Close();
+  std::shared_ptr<Tunnel> tunnel;
+  {
+    std::lock_guard lock(mutex_);
+    tunnel = tunnel_;
+  }
+  if (tunnel) tunnel->Close();
+}
+
+void CloudChannel::Run(std::function<bool()> on_setup) {
+  const std::string& category = relay_info_.category_;
+  SetThreadName(("CCH_" + category).c_str());
+  LogDebug(LOG_QMF, "[{}] Channel ({}) start: TLS = {}:{}, WSS = {}", kTag, category,
+           relay_info_.fqdn_, relay_info_.port_, relay_info_.enforce_qms_relay_url_);
+  try {
+    if (Connect(std::move(on_setup)) && ChoosePath()) {
+      ready_ = true;
+      ServeMessages();
+    }
+  } catch (const std::exception& error) {
+    LogError(LOG_QMF, "[{}] Channel ({}): {}", kTag, category, error.what());
+  }
+  LogDebug(LOG_QMF, "[{}] Channel ({}) thread end", kTag, category);
+}
+
+bool CloudChannel::Connect(std::function<bool()> on_setup) {
+  relay_->SignalSetupDone.connect(std::move(on_setup));
+  relay_->SignalDisconnected.connect([weak = weak_from_this()] {
+    if (auto live = weak.lock()) live->OnDisconnected(false);
+  });
+  if (!relay_->Connect()) {
+    LogError(LOG_QMF, "[{}] Channel ({}) connect failed", kTag, relay_info_.category_);
+    relay_->Close();
+    return false;
+  }
+  if (relay_info_.quic_version_ == 3) StartTunnel();
+  if (!relay_->Setup()) {
+    LogError(LOG_QMF, "[{}] Channel ({}) setup failed", kTag, relay_info_.category_);
+    Stop();
+    return false;
+  }
+  return true;
+}
+
+void CloudChannel::StartTunnel() {
+  LogInfo(LOG_QMF, "[{}] [P2P] QUIC server {}:{}", kTag, relay_info_.quic_server_host_,
+          relay_info_.quic_server_port_);
+  const auto weak = weak_from_this();
+  const Tunnel::Events events = {.data_ready =
+                                     [weak] {
+                                       if (auto live = weak.lock()) live->OnTunnelReady();
+                                     },
+                                 .data_lost =
+                                     [weak] {
+                                       if (auto live = weak.lock()) live->OnDisconnected(true);
+                                     }};
+  const TunnelStarter starter = GetTunnelStarter();
+  auto tunnel = starter ? starter(relay_info_.relay_key_qms_, relay_info_.quic_server_host_,
+                                  relay_info_.quic_server_port_, events)
+                        : nullptr;
+  if (!tunnel) return LogError(LOG_QMF, "[{}] [P2P] Failed to connect QUIC server", kTag);
+  bool ready = false;
+  {
+    std::lock_guard lock(mutex_);
+    tunnel_ = std::move(tunnel);
+    ready = tunnel_ready_;
+  }
+  if (stopping_) Stop();
+  if (ready) OnTunnelReady();
+}
+
+void CloudChannel::OnTunnelReady() {
+  std::shared_ptr<Tunnel> tunnel;
+  {
+    std::lock_guard lock(mutex_);
+    tunnel_ready_ = true;
+    if (!tunnel_ || path_chosen_ || stopping_) return;
+    tunnel = tunnel_;
+  }
+  LogInfo(LOG_QMF, "[{}] [P2P] QUIC data connection ready", kTag);
+  auto link = tunnel->OpenDataLink();
+  if (!link) {
+    LogError(LOG_OBJ, "[{}] No QUIC data stream", "Network");
+    return tunnel->Close();
+  }
+  const ConnectionType type =
+      IsCloudServerID245() ? stream_->connection_type() : tunnel->connection_type();
+  std::lock_guard lock(mutex_);
+  if (!path_chosen_) stream_->SwitchToTunnel(std::move(link), type);
+}
+
+bool CloudChannel::ChoosePath() {
+  if (relay_info_.quic_version_ != 3) return !stopping_;
+  const char* const relay_name = relay_->transport_name();
+  for (; !stopping_; std::this_thread::sleep_for(10ms)) {
+    std::unique_lock lock(mutex_);
+    if (stream_->on_tunnel()) {
+      path_chosen_ = true;
+      lock.unlock();
+      if (relay_info_.is_remote_) {
+        LogInfo(LOG_OBJ, "[{}] Channel({}) uses QUIC and {}", kTag, relay_info_.category_,
+                relay_name);
+      } else {
+        LogInfo(LOG_OBJ, "[{}] Channel({}) uses QUIC only", kTag, relay_info_.category_);
+        relay_->Close();
+      }
+      return true;
+    }
+    if (relay_->tlv_size(TLV_ZEPAMSG) > 0) {
+      path_chosen_ = true;
+      auto tunnel = tunnel_;
+      lock.unlock();
+      LogInfo(LOG_OBJ, "[{}] Channel({}) uses {} only", kTag, relay_info_.category_, relay_name);
+      if (tunnel) tunnel->Close();
+      return true;
+    }
+  }
+  return false;
+}
+
+void CloudChannel::ServeMessages() {
+  auto admission = SessionAdmission::Get();
+  for (int served = 0; admission && served < kMaxMessages && !stopping_; ++served) {
+    ZEPA_MSG message;
+    const ssize_t count = stream_->recv(&message, sizeof message, -1);
+    if (count <= 0) {
+      LogError(LOG_QMF, "[{}] Channel ({}) ret: {}", kTag, relay_info_.category_, count);
+      return;
+    }
+    Serve(*admission, message);
+  }
+}
+
+void CloudChannel::Serve(SessionAdmission& admission, ZEPA_MSG& message) {
+  switch (message.type()) {
+    case ZEPA_REMOTE_SESSION:
+    case ZEPA_REMOTE_SESSION_2:
+    case ZEPA_REMOTE_SESSION_3:
+      if (admission.AuthRemoteSession(stream_, &message) != 0) return;
+      admission.RunRemoteSession(stream_, &message);
+      // The session runs on its own threads as long as the relay stays.
+      do std::this_thread::sleep_for(1s);
+      while (relay_->IsConnected());
+      return;
+    case ZEPA_CHAT_SESSION:
+      return admission.AuthChatSession(stream_, &message);
+    case ZEPA_FILE_SESSION:
+      return admission.AuthFileSession(stream_, &message);
+    case ZEPA_FILE_TRANSFER:
+      return admission.AuthFileTransferChannel(stream_, &message);
+    case ZEPA_USB:
+      return admission.AuthUsbOp(stream_, &message);
+  }
+  LogDebug(LOG_QMF, "[{}] Unknown channel type: {}", kTag, message.type());
+}
+
+void CloudChannel::OnDisconnected(bool quic) {
+  if (stopping_) return;
+  LogError(LOG_QMF, "[{}] Channel ({}) {} disconnected, ready_ = {}", kTag, relay_info_.category_,
+           quic ? "QUIC" : relay_->transport_name(), ready_.load());
+  if (quic) {
+    // A tunnel that the channel does not use may fail: the relay carries everything.
+    if (stream_->on_tunnel()) Stop();
+  } else if (ready_) {  // before that the thread notices by itself, or has closed the relay
+    if (relay_info_.category_ == "remote" || !stream_->on_tunnel()) Stop();
+  }
+}

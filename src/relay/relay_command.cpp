@@ -1,0 +1,610 @@
+#include "relay/relay_command.h"
+
+#include <signal.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <boost/asio/post.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <cstring>
+#include <functional>
+#include <mutex>
+#include <random>
+
+#include "backend/curl_command.h"
+#include "backend/mask_secrets.h"
+#include "base/boost_asio.h"
+#include "base/byte_reader.h"
+#include "base/identity.h"
+#include "base/json.h"
+#include "base/logger.h"
+#include "base/paths.h"
+#include "base/quit_flag.h"
+#include "base/registry.h"
+#include "relay/relay_zone.h"
+#include "relay/session_admission.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using std::chrono::milliseconds;
+using std::chrono::system_clock;
+
+constexpr char kTag[] = "RelayCmd";
+constexpr int kSuccess = 20200;
+constexpr int kMaxAttempts = 3;  // to connect, before new relay information is asked for
+constexpr int kMaxMissedHeartbeats = 2;
+constexpr size_t kZoneRounds = 3;
+constexpr auto kZoneLifetime = 24h;
+constexpr milliseconds kKivZoneRound = 10s;
+
+constexpr uint8_t kNotificationMarker = 0x0a;  // where a token has its zero byte
+constexpr uint8_t kJsonNotification = 1;
+
+milliseconds Draw(const DelayRange& range) {
+  std::random_device random;
+  return milliseconds(
+      std::uniform_int_distribution<int64_t>(range.min.count(), range.max.count())(random));
+}
+
+int64_t Seconds(std::chrono::nanoseconds duration) {
+  return std::chrono::duration_cast<std::chrono::seconds>(duration).count();
+}
+
+int64_t Milliseconds(std::chrono::nanoseconds duration) {
+  return std::chrono::duration_cast<milliseconds>(duration).count();
+}
+
+/// A timer of one thread. Arming replaces the pending wait, also one whose time is over but
+/// whose action has not run yet.
+class Timer {
+ public:
+  explicit Timer(boost::asio::io_context& context) : timer_(context) {}
+
+  void Arm(milliseconds delay, std::function<void()> action) {
+    timer_.expires_after(delay);
+    timer_.async_wait([this, run = ++run_, action = std::move(action)](auto error) {
+      if (!error && run == run_) action();
+    });
+  }
+  void Cancel() {
+    ++run_;
+    timer_.cancel();
+  }
+
+ private:
+  boost::asio::steady_timer timer_;
+  uint64_t run_ = 0;
+};
+
+}  // namespace
+
+/// Lives on while a link's receiving thread is still inside one of its slots. Members are the
+/// pool thread's unless they say otherwise.
+class RelayCommand::Core : public std::enable_shared_from_this<Core> {
+ public:
+  Core(std::shared_ptr<RelayBackend> backend, const RelayTimes& times)
+      : backend_(std::move(backend)),
+        times_(times),
+        best_zone_(Registry::Instance().ReadString("CloudRelayZone")) {}
+
+  void Reconnect();
+  void Stop(bool restart);
+  void Shutdown();
+  RelayInfo GetRelayInfo() const;
+  bool ShutdownRelay();
+
+ private:
+  struct Link {
+    explicit Link(std::shared_ptr<RelayConnection> relay) : connection(std::move(relay)) {}
+
+    const std::shared_ptr<RelayConnection> connection;
+    std::atomic<int> missed_heartbeats = 0;
+    std::mutex send_mutex;    // held while raw bytes are sent
+    bool in_session = false;  // guarded by send_mutex: the link is a viewer's now
+    std::atomic<bool> replace_at_once = false;
+  };
+  using LinkPtr = std::shared_ptr<Link>;
+
+  void Post(std::function<void()> action) { boost::asio::post(pool_.context(), std::move(action)); }
+  /// The action, for a slot of a link: it runs only while both are there.
+  template <typename Action>
+  auto Bound(const LinkPtr& link, Action action);
+
+  // Relay information
+  void ScheduleRelayInfo(milliseconds delay);
+  milliseconds RelayInfoDelay(bool refused) const;
+  void RequestRelayInfo(bool key_update);
+
+  // The link's life
+  void StopNow(bool restart);
+  void ScheduleConnect(milliseconds delay);
+  void OnConnectTimer();
+  bool Setup();
+  bool SetupLink(const LinkPtr& link);
+  void SetLink(LinkPtr link);
+  LinkPtr CurrentLink() const;
+  void OnDisconnected(const LinkPtr& link);
+  void ScheduleHeartbeat(const LinkPtr& link);
+  void SendHeartbeat(const LinkPtr& link);
+
+  // On the link's receiving thread
+  bool OnRecv(const LinkPtr& link, const void* data, size_t size);
+  void OnToken(const LinkPtr& link, const RelayToken& token);
+  bool OnNotification(std::span<const std::byte> frame);
+  void StartSession(const LinkPtr& link);
+  bool OnTlv(const LinkPtr& link, TLV_TAG tag, const void* data, size_t size);
+
+  void ProcessNotification(const std::string& text);
+  void RunBackendCommands(const Json& commands);
+
+  // Zones
+  void ScheduleZones(bool restart);
+  void MeasureZones();
+  void EvaluateZones();
+
+  const std::shared_ptr<RelayBackend> backend_;
+  const RelayTimes times_;
+
+  std::atomic<bool> active_ = false;  // the link is wanted
+  bool relay_info_pending_ = false;   // the present information is not to be connected with
+  int relay_info_failures_ = 0;
+  int failed_attempts_ = 0;
+
+  mutable std::mutex mutex_;  // guards relay_info_ and link_, which other threads read
+  RelayInfo relay_info_{"command", 0};
+  LinkPtr link_;
+  std::mutex shutdown_mutex_;  // one ShutdownRelay at a time
+
+  RelayZones zones_;
+  std::string best_zone_;
+  system_clock::time_point best_zone_time_;
+
+  std::shared_ptr<BoostAsio> actions_;  // made for the first remote action
+
+  // Last, so that nothing runs any more when the others go.
+  BoostAsio pool_{"RELAY_CMD", 1};
+  Timer connect_timer_{pool_.context()};
+  Timer heartbeat_timer_{pool_.context()};
+  Timer relay_info_timer_{pool_.context()};
+  Timer key_timer_{pool_.context()};
+  Timer session_timer_{pool_.context()};
+  Timer zone_timer_{pool_.context()};
+};
+
+template <typename Action>
+auto RelayCommand::Core::Bound(const LinkPtr& link, Action action) {
+  return
+      [weak_core = weak_from_this(), weak_link = std::weak_ptr(link), action](auto... arguments) {
+        auto core = weak_core.lock();
+        auto link = weak_link.lock();
+        using Result = decltype(action(*core, link, arguments...));
+        if constexpr (std::is_void_v<Result>) {
+          if (core && link) action(*core, link, arguments...);
+        } else {
+          return core && link ? action(*core, link, arguments...) : Result(true);
+        }
+      };
+}
+
+RelayCommand::RelayCommand(std::shared_ptr<RelayBackend> backend, const RelayTimes& times)
+    : core_(std::make_shared<Core>(std::move(backend), times)) {}
+RelayCommand::~RelayCommand() { core_->Shutdown(); }
+void RelayCommand::Reconnect() { core_->Reconnect(); }
+void RelayCommand::Stop(bool restart) { core_->Stop(restart); }
+RelayInfo RelayCommand::GetRelayInfo() const { return core_->GetRelayInfo(); }
+bool RelayCommand::ShutdownRelay() { return core_->ShutdownRelay(); }
+
+void RelayCommand::Core::Reconnect() {
+  Post([this] {
+    active_ = true;
+    if (auto link = CurrentLink()) link->connection->Close();
+    relay_info_failures_ = 0;
+    failed_attempts_ = 0;
+    ScheduleRelayInfo(0ms);
+  });
+}
+
+void RelayCommand::Core::Stop(bool restart) {
+  active_ = restart;
+  // At once: the pool thread may be waiting for this very link.
+  if (auto link = CurrentLink()) link->connection->Close();
+  Post([this, restart] { StopNow(restart); });
+}
+
+void RelayCommand::Core::StopNow(bool restart) {
+  active_ = restart;
+  for (Timer* timer : {&connect_timer_, &heartbeat_timer_, &relay_info_timer_, &key_timer_,
+                       &session_timer_, &zone_timer_})
+    timer->Cancel();
+  if (auto link = CurrentLink()) link->connection->Close();
+  if (restart && !g_QuitRequested) ScheduleRelayInfo(RelayInfoDelay(false));
+}
+
+void RelayCommand::Core::Shutdown() {
+  Stop(false);
+  pool_.ForceStop(5);
+  pool_.Join();
+}
+
+RelayInfo RelayCommand::Core::GetRelayInfo() const {
+  std::lock_guard lock(mutex_);
+  return relay_info_;
+}
+
+RelayCommand::Core::LinkPtr RelayCommand::Core::CurrentLink() const {
+  std::lock_guard lock(mutex_);
+  return link_;
+}
+
+void RelayCommand::Core::SetLink(LinkPtr link) {
+  std::lock_guard lock(mutex_);
+  link_.swap(link);
+}
+
+// --- Relay information
+
+void RelayCommand::Core::ScheduleRelayInfo(milliseconds delay) {
+  if (delay > 0ms) {
+    LogInfo(LOG_QMF, "[{}] Get relay info in {} secs, fail count: {}", kTag, Seconds(delay),
+            relay_info_failures_);
+  }
+  relay_info_timer_.Arm(delay, [this] { RequestRelayInfo(false); });
+}
+
+milliseconds RelayCommand::Core::RelayInfoDelay(bool refused) const {
+  if (refused) return Draw(times_.info_refused);
+  if (relay_info_failures_ == 0) return 0ms;
+  return Draw(times_.info_offline[std::min(relay_info_failures_, 3) - 1]);
+}
+
+void RelayCommand::Core::RequestRelayInfo(bool key_update) {
+  relay_info_pending_ = true;
+  RelayInfo info("command", 0);
+  const int result = backend_->GetRelayInfo(info);
+  LogInfo(LOG_QMF, "[{}] RELAY{} response: {}", kTag, key_update ? "_UPDATE_KEY" : "", result);
+  if (!active_) return;
+  if (result != kSuccess) {
+    ++relay_info_failures_;
+    return ScheduleRelayInfo(RelayInfoDelay(backend_->InternetReachable()));
+  }
+  const milliseconds refresh = Draw(times_.key_refresh);
+  LogInfo(LOG_QMF, "[{}] Update relay key in {} secs", kTag, Seconds(refresh));
+  key_timer_.Arm(refresh, [this] { RequestRelayInfo(true); });
+  {
+    std::lock_guard lock(mutex_);
+    relay_info_ = std::move(info);
+  }
+  failed_attempts_ = 0;
+  relay_info_failures_ = 0;
+  relay_info_pending_ = false;
+  ScheduleConnect(times_.first_connect);
+  auto link = CurrentLink();
+  // A link in the hands of a viewer is replaced soon anyway.
+  if (link && link->connection->IsConnected() && !link->replace_at_once.exchange(true))
+    link->connection->Close();
+}
+
+// --- The link's life
+
+void RelayCommand::Core::ScheduleConnect(milliseconds delay) {
+  connect_timer_.Arm(delay, [this] { OnConnectTimer(); });
+}
+
+void RelayCommand::Core::OnConnectTimer() {
+  auto link = CurrentLink();
+  if (!active_ || relay_info_pending_ || (link && link->connection->IsConnected())) return;
+  if (Setup()) {
+    failed_attempts_ = 0;
+    return;
+  }
+  if (!active_) return;
+  if (++failed_attempts_ < kMaxAttempts) {
+    const milliseconds delay =
+        Draw(failed_attempts_ == 1 ? times_.after_loss : times_.after_failure);
+    LogInfo(LOG_QMF, "[{}] Reconnect relay #{} in {} secs", kTag, failed_attempts_, Seconds(delay));
+    return ScheduleConnect(delay);
+  }
+  LogError(LOG_QMF, "[{}] Relay unreachable, stop", kTag);
+  failed_attempts_ = 0;
+  StopNow(true);
+}
+
+bool RelayCommand::Core::Setup() {
+  auto link =
+      std::make_shared<Link>(std::make_shared<RelayConnection>(GetRelayInfo(), times_.link));
+  SetLink(link);
+  // Stop closes the link that it finds, and clears this first.
+  if (active_ && SetupLink(link)) return true;
+  link->connection->Close();
+  backend_->SetRelayConnected(false);
+  return false;
+}
+
+bool RelayCommand::Core::SetupLink(const LinkPtr& link) {
+  RelayConnection& connection = *link->connection;
+  connection.SignalQuicServer.connect([this](const std::string& host, uint16_t port) {
+    std::lock_guard lock(mutex_);
+    relay_info_.quic_server_host_ = host;
+    relay_info_.quic_server_port_ = port;
+  });
+  if (!connection.Connect()) {
+    LogError(LOG_OBJ, "[{}] Connect failed", kTag);
+    return false;
+  }
+  backend_->SetRelayConnected(true);
+  if (!connection.CreateRelayStream(&zones_)) {
+    LogError(LOG_OBJ, "[{}] CreateRelayStream() failed", kTag);
+    return false;
+  }
+  if (IsCloudServerID245()) {
+    const auto urls = GetRelayInfo().zone_relay_mappings_;
+    for (auto& [name, zone] : zones_)
+      if (auto url = urls.find(zone->ip); url != urls.end()) zone->web_socket_url = url->second;
+  }
+  connection.SignalDisconnected.connect(Bound(link, [](Core& core, const LinkPtr& link) {
+    core.Post([&core, link] { core.OnDisconnected(link); });
+  }));
+  connection.SignalRaw.connect(
+      Bound(link, [](Core& core, const LinkPtr& link, const void* data, size_t size) {
+        return core.OnRecv(link, data, size);
+      }));
+  if (!connection.IsConnected()) return false;  // closed before anyone listened
+  connection.Start(false);
+  ScheduleHeartbeat(link);
+
+  const auto now = system_clock::now();
+  if (best_zone_.empty() || best_zone_time_ > now || now - best_zone_time_ >= kZoneLifetime)
+    ScheduleZones(true);
+  return true;
+}
+
+void RelayCommand::Core::OnDisconnected(const LinkPtr& link) {
+  if (link != CurrentLink()) return;
+  heartbeat_timer_.Cancel();
+  session_timer_.Cancel();
+  if (!active_ || g_QuitRequested) return backend_->SetRelayConnected(false);
+  if (link->replace_at_once) return ScheduleConnect(0ms);
+  backend_->SetRelayConnected(false);
+  const milliseconds delay = Draw(times_.after_loss);
+  LogInfo(LOG_QMF, "[{}] Reconnect relay #{} in {} secs", kTag, 1, Seconds(delay));
+  ScheduleConnect(delay);
+}
+
+void RelayCommand::Core::ScheduleHeartbeat(const LinkPtr& link) {
+  heartbeat_timer_.Arm(times_.heartbeat, [this, link] { SendHeartbeat(link); });
+}
+
+void RelayCommand::Core::SendHeartbeat(const LinkPtr& link) {
+  if (link->missed_heartbeats >= kMaxMissedHeartbeats) {
+    LogInfo(LOG_QMF, "[{}] Reconnecting, missed {} heartbeats", kTag,
+            link->missed_heartbeats.load());
+    return link->connection->Close();
+  }
+  {
+    std::lock_guard lock(link->send_mutex);
+    if (link->in_session) return;
+    ++link->missed_heartbeats;
+    if (link->connection->Send(kHeartBeat.data(), kHeartBeat.size()) <= 0) {
+      LogError(LOG_OBJ, "[{}] SendHBEAT() failed", kTag);
+      return;  // the link closed itself
+    }
+  }
+  ScheduleHeartbeat(link);
+}
+
+// --- On the link's receiving thread
+
+bool RelayCommand::Core::OnRecv(const LinkPtr& link, const void* data, size_t size) {
+  RelayToken token;
+  if (size < token.size()) {
+    LogError(LOG_OBJ, "[{}] No enough data", kTag);
+    link->connection->Close();
+    return true;
+  }
+  std::memcpy(token.data(), data, token.size());
+  if (token.back() == 0) {
+    OnToken(link, token);
+  } else if (token.back() == kNotificationMarker &&
+             !OnNotification({static_cast<const std::byte*>(data), size})) {
+    link->connection->Close();
+    return true;
+  }
+  return false;
+}
+
+void RelayCommand::Core::OnToken(const LinkPtr& link, const RelayToken& token) {
+  if (token == kHeartBeat) {
+    link->missed_heartbeats = 0;
+    return;
+  }
+  const bool ready = token == kClientReady || token == kClientReadyForTunnel;
+  if (!ready && token != kClientAcknowledged) return;
+  LogDebug(LOG_OBJ, "[{}] Recv {}", kTag, token.data());
+  if (!ready) return StartSession(link);
+
+  link->connection->set_tunnel(token == kClientReadyForTunnel);
+  LogDebug(LOG_OBJ, "[{}] Send {}", kTag, kHostReady.data());
+  std::lock_guard lock(link->send_mutex);
+  if (link->connection->Send(kHostReady.data(), kHostReady.size()) <= 0)
+    LogError(LOG_OBJ, "[{}] SendREADY() failed", kTag);
+}
+
+void RelayCommand::Core::StartSession(const LinkPtr& link) {
+  LogDebug(LOG_OBJ, "[{}] StartSession", kTag);
+  link->replace_at_once = true;
+  {
+    std::lock_guard lock(link->send_mutex);
+    link->in_session = true;  // no heartbeat may come between the viewer's bytes
+  }
+  Post([this, link] {
+    if (link != CurrentLink() || !link->connection->IsConnected()) return;
+    heartbeat_timer_.Cancel();
+    session_timer_.Arm(times_.session_start, [link] {
+      LogError(LOG_OBJ, "[{}] Timeout starting session, disconnect", kTag);
+      link->connection->Close();
+    });
+  });
+  RelayConnection& connection = *link->connection;
+  connection.SignalTlv.connect(
+      Bound(link, [](Core& core, const LinkPtr& link, TLV_TAG tag, const void* data, size_t size) {
+        return core.OnTlv(link, tag, data, size);
+      }));
+  if (!connection.web_socket() && connection.tunnel() && !connection.SSL_tunnel())
+    return LogError(LOG_OBJ, "[{}] SSL_tunnel() failed", kTag);  // which closed the link
+  connection.Start(true);
+}
+
+bool RelayCommand::Core::OnTlv(const LinkPtr& link, TLV_TAG tag, const void* data, size_t size) {
+  if (auto request = ReadChannelRequest(tag, data, size)) {
+    Post([this, link] {
+      if (link == CurrentLink()) session_timer_.Cancel();
+    });
+    if (auto admission = SessionAdmission::Get()) {
+      admission->AuthCommand(
+          std::make_shared<socket_stream_virtual>(TLV_ZEPAMSG, link->connection, false), request);
+    }
+  }
+  LogInfo(LOG_QMF, "[{}] Close command relay", kTag);
+  link->connection->Close();
+  return true;
+}
+
+bool RelayCommand::Core::OnNotification(std::span<const std::byte> frame) {
+  ByteReader reader(frame);
+  const uint8_t type = reader.U8();
+  reader.Skip(1);
+  const size_t length = reader.U16Le();
+  reader.Skip(6);
+  if (type != kJsonNotification) {
+    LogError(LOG_OBJ, "[{}] Notification type error", kTag);
+    return false;
+  }
+  if (length > reader.left()) {
+    LogError(LOG_OBJ, "[{}] Notification size error, expecting {} but got only {}", kTag, length,
+             reader.left());
+    return false;
+  }
+  const auto text = reader.Bytes(length);
+  Post([this, text = std::string(reinterpret_cast<const char*>(text.data()), text.size())] {
+    ProcessNotification(text);
+  });
+  return true;
+}
+
+// --- Notifications
+
+void RelayCommand::Core::ProcessNotification(const std::string& text) {
+  if (text.empty()) return;
+  LogDebug(LOG_OBJ, "[{}] ProcessNotification \"{}\"", kTag, MaskSecrets(text));
+  const auto notification = ParseJson(text);
+  if (!notification) {
+    return LogError(LOG_QMF, "[{}] Fail to parse {}", kTag,
+                    "a notification of " + std::to_string(text.size()) + " bytes");
+  }
+  const Json& command = JsonMember(*notification, "backend_cmd");
+  const Json& commands = JsonMember(command, "commands");
+  const uint64_t team = JsonToUInt64(JsonMember(*notification, "qzb_team_id"));
+  const std::string device = JsonToString(JsonMember(command, "dev_uuid"));
+  Registry& registry = Registry::Instance();
+  if (team != 0 && !device.empty() &&
+      (team != registry.ReadUint64("CloudTeamID") || device != registry.ReadString("ServerUUID")))
+    return;
+  RunBackendCommands(commands);
+
+  const uint64_t bitmap =
+      JsonToUInt64(JsonMember(JsonMember(commands, "policy_cmd"), "command_bitmap"));
+  if (bitmap == 0 && JsonToString(JsonMember(*notification, "cmd")) != "update_policy") return;
+  const int state = backend_->State();
+  if (state == RelayBackend::kWaitLogout) return backend_->DeliverPolicyUpdate(bitmap);
+  LogError(LOG_QMF, "[{}] BEMach not in WAIT_LOGOUT (state {}), restart!", kTag, state);
+  kill(getpid(), SIGTERM);
+}
+
+void RelayCommand::Core::RunBackendCommands(const Json& commands) {
+  if (commands.is_null()) return;
+  if (!actions_) actions_ = std::make_shared<BoostAsio>("RELAY_ACT", 1);
+  // A script may run for minutes: the pool keeps itself until then, and nobody waits for it.
+  boost::asio::post(actions_->context(), [pool = actions_, backend = backend_, commands] {
+    if (!g_QuitRequested) backend->HandleAction(commands);
+  });
+}
+
+bool RelayCommand::Core::ShutdownRelay() {
+  std::lock_guard shutdown_lock(shutdown_mutex_);
+  const RelayInfo info = GetRelayInfo();
+  if (info.fqdn_.empty() || info.port_ == 0) return true;
+
+  CurlCommand request;
+  request.SetUrl("https://" + info.fqdn_ + ":" + std::to_string(info.port_) +
+                 "/api/qms_disconnect.json?qms_key=" + info.relay_key_qms_);
+  request.SetOptions({"--max-time 25"});
+  std::string error, response;
+  uint32_t http_status = 0;
+  const int result = request.Run(error, http_status, response);
+  LogInfo(LOG_QMF, "[{}] Shutdown relay {}:{} => {}", kTag, info.fqdn_, info.port_, http_status);
+  const bool confirmed = result == 0 && http_status == 200;
+  if (confirmed) {
+    std::lock_guard lock(mutex_);
+    relay_info_.fqdn_.clear();
+  } else {
+    LogError(LOG_QMF, "[{}] Shutdown relay failed, curl_ret = {}, error = {}, response = {}", kTag,
+             result, error, response);
+  }
+  Stop(false);
+  return confirmed;
+}
+
+// --- Zones
+
+void RelayCommand::Core::ScheduleZones(bool restart) {
+  milliseconds delay = IsKivEdition() ? kKivZoneRound : times_.zone_round;
+  if (restart) {
+    // Echoes still under way report to the old records.
+    for (auto& [name, zone] : zones_) {
+      zone = std::make_shared<RelayZone>(*zone);
+      zone->Reset();
+    }
+    delay = IsKivEdition() ? 0ms : Draw(times_.zone_start);
+  }
+  LogInfo(LOG_OBJ, "[{}] Discover relay zone in {} secs", kTag, Seconds(delay));
+  zone_timer_.Arm(delay, [this] { MeasureZones(); });
+}
+
+void RelayCommand::Core::MeasureZones() {
+  auto pool = GLOBAL_ASIO;
+  if (!pool || pool->stopped()) return;
+  for (auto& [name, zone] : zones_) {
+    boost::asio::post(pool->context(), [weak = weak_from_this(), zone, limit = times_.zone_echo] {
+      const RelayZone::Duration sample = zone->SendEcho(limit);
+      auto core = weak.lock();
+      if (!core) return;
+      core->Post([core = core.get(), zone, sample] {
+        zone->AddSample(sample);
+        LogInfo(LOG_OBJ, "[{}] [#{}] Zone {} echo time - {} ms", kTag, zone->samples, zone->zone,
+                Milliseconds(sample));
+        core->EvaluateZones();
+      });
+    });
+  }
+}
+
+void RelayCommand::Core::EvaluateZones() {
+  const RelayZone* best = nullptr;
+  for (auto& [name, zone] : zones_) {
+    // The round is over when every zone has reported.
+    if (best && zone->samples != best->samples) return;
+    if (!best || zone->average < best->average) best = zone.get();
+  }
+  if (!best || best->samples == 0) return;
+  LogInfo(LOG_OBJ, "[{}] [#{}] Zone {} has the best average echo time - {} ms", kTag, best->samples,
+          best->zone, Milliseconds(best->average));
+  if (best->samples < kZoneRounds) return ScheduleZones(false);
+
+  best_zone_ = best->zone;
+  best_zone_time_ = system_clock::now();
+  LogInfo(LOG_OBJ, "[{}] Best relay zone: {}", kTag, best_zone_);
+  Registry& registry = Registry::Instance();
+  registry.WriteString("CloudRelayZone", best_zone_);
+  registry.WriteUint64("CloudRelayZoneTimeStamp", Seconds(best_zone_time_.time_since_epoch()));
+}

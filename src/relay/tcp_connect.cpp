@@ -1,0 +1,78 @@
+#include "relay/tcp_connect.h"
+
+#include <fcntl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <cerrno>
+
+#include "base/logger.h"
+#include "base/text.h"
+
+namespace {
+
+using boost::asio::ip::tcp;
+using std::chrono::steady_clock;
+
+constexpr char kTag[] = "RelayConnection";
+constexpr std::chrono::milliseconds kCancelPeriod(250);
+
+/// 0 once connected, else the errno.
+int FinishConnect(int fd, std::chrono::milliseconds limit, const std::atomic<bool>& cancelled) {
+  const auto deadline = steady_clock::now() + limit;
+  while (!cancelled) {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - steady_clock::now());
+    if (left.count() <= 0) return ETIMEDOUT;
+    pollfd poll_fd = {fd, POLLOUT, 0};
+    if (poll(&poll_fd, 1, static_cast<int>(std::min(left, kCancelPeriod).count())) <= 0) continue;
+    int error = 0;
+    socklen_t size = sizeof error;
+    return getsockopt(fd, SOL_SOCKET, SO_ERROR, &error, &size) == 0 ? error : errno;
+  }
+  return ECANCELED;
+}
+
+}  // namespace
+
+void SetBlocking(int fd, bool blocking) {
+  const int flags = fcntl(fd, F_GETFL);
+  fcntl(fd, F_SETFL, blocking ? flags & ~O_NONBLOCK : flags | O_NONBLOCK);
+}
+
+UniqueFd ConnectTcp(const std::string& host, uint16_t port, std::chrono::milliseconds limit,
+                    const std::atomic<bool>& cancelled) {
+  boost::asio::io_context context;
+  boost::system::error_code error;
+  const auto results = tcp::resolver(context).resolve(host, std::to_string(port), error);
+  if (error) {
+    LogError(LOG_OBJ, "[{}] Failed resolving {}:{}: {}", kTag, host, port, error.message());
+    return UniqueFd();
+  }
+  for (const tcp::endpoint endpoint : results) {
+    const std::string address = endpoint.address().to_string();
+    UniqueFd fd(
+        socket(endpoint.protocol().family(), SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    int result = fd && connect(fd.get(), endpoint.data(), endpoint.size()) == 0 ? 0 : errno;
+    if (result == EINPROGRESS) result = FinishConnect(fd.get(), limit, cancelled);
+    if (result == 0) {
+      LogDebug(LOG_OBJ, "[{}] [{}] Connected {}:{}", kTag, fd.get(), address, port);
+      const int on = 1;
+      if (setsockopt(fd.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on) == 0) return fd;
+      LogError(LOG_OBJ, "[{}] setsockopt() for TCP_NODELAY failed: {}", kTag, ErrnoToString(errno));
+      return UniqueFd();
+    }
+    if (result == ECANCELED) return UniqueFd();
+    if (result == ETIMEDOUT) {
+      LogError(LOG_OBJ, "[{}] Timeout connecting {}:{}", kTag, address, port);
+    } else {
+      LogError(LOG_OBJ, "[{}] Failed connecting {}:{} {}", kTag, address, port,
+               ErrnoToString(result));
+    }
+  }
+  return UniqueFd();
+}
