@@ -61,9 +61,13 @@ class ManagedObjects {
       GVariant* found = Lookup(interfaces, kDevice);
       if (!found) continue;
       Properties device(found);
+      std::string mac = device.Text("HwAddress");
+      for (const char* kind : {".Wired", ".Wireless"})  // its place before version 1.24
+        if (mac.empty())
+          mac = Properties(Lookup(interfaces, (kDevice + std::string(kind)).c_str()))
+                    .Text("HwAddress");
       devices.push_back({device.Text("Interface"), device.Number("DeviceType"),
-                         Find(device.Text("Ip4Config"), kIp4Config).FirstAddress(),
-                         device.Text("HwAddress")});
+                         Find(device.Text("Ip4Config"), kIp4Config).FirstAddress(), mac});
     }
     return devices;
   }
