@@ -27,8 +27,7 @@ int CBaseEvent::Set() {
 
 int CBaseEvent::Wait() {
   std::unique_lock lock(mutex_);
-  while (!changed_.wait_for(lock, kInterruptCheck,
-                            [this] { return count_ > 0 || !open_; }))
+  while (!changed_.wait_for(lock, kInterruptCheck, [this] { return count_ > 0 || !open_; }))
     if (ThreadInterrupted()) return 1;
   if (!open_) return 1;
   --count_;

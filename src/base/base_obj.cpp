@@ -9,13 +9,9 @@ namespace {
 constexpr size_t kOwnThreadQueueLimit = 256;
 }
 
-CBaseObj::CBaseObj(CBaseObj* parent) {
-  id_ = CObjMgr::Instance().Add(this, parent);
-}
+CBaseObj::CBaseObj(CBaseObj* parent) { id_ = CObjMgr::Instance().Add(this, parent); }
 
-CBaseObj::~CBaseObj() {
-  CObjMgr::Instance().Remove(this);
-}
+CBaseObj::~CBaseObj() { CObjMgr::Instance().Remove(this); }
 
 void CBaseObj::PostEvent(ObjEvent* event, bool async) {
   if (!async) {
@@ -47,9 +43,8 @@ void CBaseObj::Connect(const char* signal, CBaseObj* receiver) {
   if (!receiver) return;
   auto& manager = CObjMgr::Instance();
   std::lock_guard lock(manager.mutex_);
-  std::erase_if(links_, [&](const Link& link) {
-    return !manager.objects_.contains(link.receiver);
-  });
+  std::erase_if(links_,
+                [&](const Link& link) { return !manager.objects_.contains(link.receiver); });
   bool linked = std::any_of(links_.begin(), links_.end(), [&](const Link& link) {
     return link.receiver == receiver->id_ && link.signal == signal;
   });
@@ -99,6 +94,4 @@ void CBaseObj::SendToChildren(ObjEvent* event, bool async) {
   for (const auto& target : targets) target.object->PostEvent(event, async);
 }
 
-void CBaseObj::SetOwnThread(bool own) {
-  own_thread_ = own;
-}
+void CBaseObj::SetOwnThread(bool own) { own_thread_ = own; }

@@ -76,7 +76,6 @@ class CBaseObj : public virtual SharedObject {
 
   std::mutex queue_mutex_;  // guards queue_; never held in a handler
   std::deque<ObjEvent> queue_;
-  std::atomic<bool> has_events_ =
-      false;  // lets the dispatcher pass by without the mutex
+  std::atomic<bool> has_events_ = false;  // lets the dispatcher pass by without the mutex
   std::atomic<bool> own_thread_ = false;
 };

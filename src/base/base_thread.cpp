@@ -23,13 +23,9 @@ thread_local std::shared_ptr<std::atomic<bool>> t_interrupted;
 
 }  // namespace
 
-bool ThreadInterrupted() {
-  return t_interrupted && t_interrupted->load();
-}
+bool ThreadInterrupted() { return t_interrupted && t_interrupted->load(); }
 
-void InterruptFlag::Adopt() const {
-  t_interrupted = set_;
-}
+void InterruptFlag::Adopt() const { t_interrupted = set_; }
 
 void SetThreadName(const char* name) {
   pthread_setname_np(pthread_self(), std::string(name).substr(0, 15).c_str());
@@ -46,8 +42,7 @@ struct CBaseThread::State {
   std::thread thread;
   InterruptFlag interrupt;
   bool alive = false;
-  std::shared_ptr<SharedObject>
-      left_behind;  // the object, when Join gave up on the thread
+  std::shared_ptr<SharedObject> left_behind;  // the object, when Join gave up on the thread
 
   bool WaitForEnd(std::unique_lock<std::mutex>& lock, milliseconds limit) {
     return ended.wait_for(lock, limit, [this] { return !alive; });
@@ -130,8 +125,8 @@ int CBaseThread::Start() {
     LogError(LOG_OBJ, "[{}] Cannot create thread: {}", kTag, e.what());
     return -1;
   }
-  LogDebug(LOG_OBJ, "[{}] ({}:{}) pthread(0x{:x}) created", kTag, "base_thread.cpp",
-           __LINE__, state_->thread.native_handle());
+  LogDebug(LOG_OBJ, "[{}] ({}:{}) pthread(0x{:x}) created", kTag, "base_thread.cpp", __LINE__,
+           state_->thread.native_handle());
   return 0;
 }
 
@@ -139,8 +134,8 @@ int CBaseThread::Stop() {
   std::lock_guard lock(state_->mutex);
   state_->stop = true;
   if (state_->thread.joinable())
-    LogDebug(LOG_OBJ, "[{}] ({}:{}) pthread(0x{:x}) stopping", kTag, "base_thread.cpp",
-             __LINE__, state_->thread.native_handle());
+    LogDebug(LOG_OBJ, "[{}] ({}:{}) pthread(0x{:x}) stopping", kTag, "base_thread.cpp", __LINE__,
+             state_->thread.native_handle());
   return 0;
 }
 
@@ -157,8 +152,7 @@ int CBaseThread::Join(int timeout) {
       if (!state_->thread.joinable()) return -110;  // another Join left it behind
       // Null in the object's destructor, or when nobody shares it.
       if (auto self = weak_from_this().lock()) {
-        LogError(LOG_OBJ, "[{}] Thread {} does not end, left behind", kTag,
-                 state_->ThreadName());
+        LogError(LOG_OBJ, "[{}] Thread {} does not end, left behind", kTag, state_->ThreadName());
         state_->left_behind = std::move(self);
         state_->thread.detach();
         return -110;
@@ -176,12 +170,6 @@ int CBaseThread::Uninit() {
   return 0;
 }
 
-bool CBaseThread::running() const {
-  return state_->running;
-}
-bool CBaseThread::stop_requested() const {
-  return state_->stop;
-}
-uint64_t CBaseThread::parameter() const {
-  return state_->parameter;
-}
+bool CBaseThread::running() const { return state_->running; }
+bool CBaseThread::stop_requested() const { return state_->stop; }
+uint64_t CBaseThread::parameter() const { return state_->parameter; }

@@ -30,9 +30,8 @@ struct BoostAsio::State {
 
   std::mutex mutex;  // guards all below
   std::condition_variable thread_ended;
-  std::optional<
-      boost::asio::executor_work_guard<boost::asio::io_context::executor_type>>
-      work{context.get_executor()};
+  std::optional<boost::asio::executor_work_guard<boost::asio::io_context::executor_type>> work{
+      context.get_executor()};
   std::vector<std::thread> threads;
   int running = 0;
 
@@ -53,8 +52,7 @@ struct BoostAsio::State {
   }
 };
 
-BoostAsio::BoostAsio(std::string name, int threads)
-    : state_(std::make_shared<State>()) {
+BoostAsio::BoostAsio(std::string name, int threads) : state_(std::make_shared<State>()) {
   state_->name = std::move(name);
   std::lock_guard lock(state_->mutex);
   for (int i = 0; i < threads; ++i) {
@@ -71,12 +69,8 @@ BoostAsio::~BoostAsio() {
   Join();
 }
 
-boost::asio::io_context& BoostAsio::context() {
-  return state_->context;
-}
-bool BoostAsio::stopped() const {
-  return state_->context.stopped();
-}
+boost::asio::io_context& BoostAsio::context() { return state_->context; }
+bool BoostAsio::stopped() const { return state_->context.stopped(); }
 
 void BoostAsio::ForceStop(int seconds) {
   {

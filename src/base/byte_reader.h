@@ -12,8 +12,7 @@
 class ByteReader {
  public:
   explicit ByteReader(std::span<const std::byte> bytes) : bytes_(bytes) {}
-  ByteReader(const void* data, size_t size)
-      : bytes_(static_cast<const std::byte*>(data), size) {}
+  ByteReader(const void* data, size_t size) : bytes_(static_cast<const std::byte*>(data), size) {}
 
   uint8_t U8() { return static_cast<uint8_t>(Little(1)); }
   uint16_t U16Le() { return static_cast<uint16_t>(Little(2)); }
@@ -51,8 +50,7 @@ class ByteReader {
   uint64_t Little(size_t count) {
     uint64_t value = 0;
     auto taken = Bytes(count);
-    for (size_t i = taken.size(); i-- > 0;)
-      value = value << 8 | static_cast<uint8_t>(taken[i]);
+    for (size_t i = taken.size(); i-- > 0;) value = value << 8 | static_cast<uint8_t>(taken[i]);
     return value;
   }
   uint64_t Big(size_t count) {

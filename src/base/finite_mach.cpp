@@ -32,16 +32,12 @@ void MachState::OnSignal(MachSignal*) {
   LogWarning(LOG_QMF, "[{}] [{}] state {} signal ignored", kTag, owner_->Name(), name_);
 }
 
-FiniteMach::FiniteMach(int state_count, const char* name)
-    : name_(name), states_(state_count) {}
+FiniteMach::FiniteMach(int state_count, const char* name) : name_(name), states_(state_count) {}
 
-FiniteMach::~FiniteMach() {
-  Stop();
-}
+FiniteMach::~FiniteMach() { Stop(); }
 
 void FiniteMach::RegisterState(int index, std::unique_ptr<MachState> state) {
-  if (index >= 0 && index < static_cast<int>(states_.size()))
-    states_[index] = std::move(state);
+  if (index >= 0 && index < static_cast<int>(states_.size())) states_[index] = std::move(state);
 }
 
 void FiniteMach::Start() {
@@ -82,9 +78,8 @@ int FiniteMach::Work() {
     if (!to) continue;
     Transition(*to);
     MachState* chosen = State(*to);
-    LogTrace(LOG_QMF, "[{}] ({}:{}) [{}] state change {} => {} result {}", kTag,
-             "finite_mach.cpp", __LINE__, name_, from_name,
-             chosen ? chosen->name() : "", CurrentStateName());
+    LogTrace(LOG_QMF, "[{}] ({}:{}) [{}] state change {} => {} result {}", kTag, "finite_mach.cpp",
+             __LINE__, name_, from_name, chosen ? chosen->name() : "", CurrentStateName());
   }
   return 0;
 }
@@ -105,8 +100,7 @@ void FiniteMach::Transition(int to) {
     // A state may fall back to itself, or several to each other: try on, but not in a
     // spin.
     ++failures;
-    if ((state->fallback() == to || failures >= states_.size()) && !PauseBeforeRetry())
-      return;
+    if ((state->fallback() == to || failures >= states_.size()) && !PauseBeforeRetry()) return;
     to = state->fallback();
   }
 }
@@ -142,6 +136,5 @@ std::string FiniteMach::CurrentStateName() const {
 }
 
 MachState* FiniteMach::State(int index) const {
-  return index >= 0 && index < static_cast<int>(states_.size()) ? states_[index].get()
-                                                                : nullptr;
+  return index >= 0 && index < static_cast<int>(states_.size()) ? states_[index].get() : nullptr;
 }

@@ -14,8 +14,7 @@ class FiniteMach;
 
 /// A signal for the state a machine is in, handled at once on the sender's thread.
 struct MachSignal {
-  MachSignal(int type, const char* name, uint64_t value)
-      : type(type), name(name), value(value) {}
+  MachSignal(int type, const char* name, uint64_t value) : type(type), name(name), value(value) {}
   virtual ~MachSignal() = default;
 
   int type;

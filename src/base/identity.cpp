@@ -29,16 +29,13 @@ constexpr unsigned long kGetWirelessName = 0x8B01;
 
 using GText = std::unique_ptr<char, decltype(&g_free)>;
 
-std::string RandomUuid() {
-  return GText(g_uuid_string_random(), g_free).get();
-}
+std::string RandomUuid() { return GText(g_uuid_string_random(), g_free).get(); }
 
 /// The machine id in the form of a UUID, or a random one on a machine without.
 std::string MachineUuid() {
   std::string id;
   std::ifstream("/etc/machine-id") >> id;
-  bool valid =
-      id.size() == 32 && id.find_first_not_of("0123456789abcdefABCDEF") == id.npos;
+  bool valid = id.size() == 32 && id.find_first_not_of("0123456789abcdefABCDEF") == id.npos;
   if (!valid) return RandomUuid();
   std::transform(id.begin(), id.end(), id.begin(), g_ascii_tolower);
   for (size_t dash : {8, 13, 18, 23}) id.insert(dash, "-");
@@ -114,13 +111,9 @@ bool IsArmArch() {
   return machine == "aarch64" || machine.starts_with("arm");
 }
 
-bool IsCloudServerID245() {
-  return Registry::Instance().ReadUint64("CloudServerID") == 245;
-}
+bool IsCloudServerID245() { return Registry::Instance().ReadUint64("CloudServerID") == 245; }
 
-bool HasRmmCode() {
-  return !Registry::Instance().ReadString("rmm_code", "", "RMM").empty();
-}
+bool HasRmmCode() { return !Registry::Instance().ReadString("rmm_code", "", "RMM").empty(); }
 
 bool IsTeamDeployment() {
   auto& registry = Registry::Instance();
@@ -136,22 +129,20 @@ std::vector<NetDev> get_net_devs() {
     LogError(LOG_OBJ, "[{}] socket() failed: {}", tag, ErrnoToString(errno));
     return {};
   }
-  std::unique_ptr<struct if_nameindex, decltype(&if_freenameindex)> names(
-      if_nameindex(), if_freenameindex);
+  std::unique_ptr<struct if_nameindex, decltype(&if_freenameindex)> names(if_nameindex(),
+                                                                          if_freenameindex);
   if (!names) {
     LogError(LOG_OBJ, "[{}] if_nameindex() failed: {}", tag, ErrnoToString(errno));
     return {};
   }
 
   std::vector<struct if_nameindex> interfaces;
-  for (auto* each = names.get(); each->if_index != 0; ++each)
-    interfaces.push_back(*each);
+  for (auto* each = names.get(); each->if_index != 0; ++each) interfaces.push_back(*each);
   std::sort(interfaces.begin(), interfaces.end(),
             [](const auto& a, const auto& b) { return a.if_index < b.if_index; });
 
   std::vector<NetDev> devices;
   for (const auto& each : interfaces)
-    if (auto device = Describe(socket.get(), each.if_name))
-      devices.push_back(std::move(*device));
+    if (auto device = Describe(socket.get(), each.if_name)) devices.push_back(std::move(*device));
   return devices;
 }

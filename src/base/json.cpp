@@ -56,8 +56,7 @@ std::optional<Json> ParseJson(std::string_view text) {
   bool too_deep = false;
   auto watch_depth = [&](int depth, Json::parse_event_t event, Json&) {
     using Event = Json::parse_event_t;
-    if ((event == Event::object_start || event == Event::array_start) &&
-        depth >= kDeepest)
+    if ((event == Event::object_start || event == Event::array_start) && depth >= kDeepest)
       too_deep = true;
     return !too_deep;
   };
@@ -73,18 +72,10 @@ const Json& JsonMember(const Json& object, const char* key) {
   return found == object.end() ? none : *found;
 }
 
-int JsonToInt(const Json& value) {
-  return ToInteger<int>(value);
-}
-uint32_t JsonToUInt(const Json& value) {
-  return ToInteger<uint32_t>(value);
-}
-int64_t JsonToInt64(const Json& value) {
-  return ToInteger<int64_t>(value);
-}
-uint64_t JsonToUInt64(const Json& value) {
-  return ToInteger<uint64_t>(value);
-}
+int JsonToInt(const Json& value) { return ToInteger<int>(value); }
+uint32_t JsonToUInt(const Json& value) { return ToInteger<uint32_t>(value); }
+int64_t JsonToInt64(const Json& value) { return ToInteger<int64_t>(value); }
+uint64_t JsonToUInt64(const Json& value) { return ToInteger<uint64_t>(value); }
 
 bool JsonToBool(const Json& value) {
   if (value.is_number_float()) return value.get<double>() > 0;

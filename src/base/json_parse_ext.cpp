@@ -7,22 +7,18 @@ CJsonParseExt::CJsonParseExt(const std::string& text) {
   }
 }
 
-CJsonParseExt::CJsonParseExt(const Json& root)
-    : root_(root), parsed_(!root.is_null()) {}
+CJsonParseExt::CJsonParseExt(const Json& root) : root_(root), parsed_(!root.is_null()) {}
 
-bool CJsonParseExt::GetValue(const std::string& parent, const char* key,
-                             Json& value) const {
+bool CJsonParseExt::GetValue(const std::string& parent, const char* key, Json& value) const {
   value = nullptr;
   if (!key || !parsed_) return false;
-  const Json& found =
-      JsonMember(parent.empty() ? root_ : JsonMember(root_, parent.c_str()), key);
+  const Json& found = JsonMember(parent.empty() ? root_ : JsonMember(root_, parent.c_str()), key);
   if (found.empty()) return false;  // null counts as empty, a text never does
   value = found;
   return true;
 }
 
-int CJsonParseExt::GetInt(const std::string& parent, const char* key,
-                          int fallback) const {
+int CJsonParseExt::GetInt(const std::string& parent, const char* key, int fallback) const {
   Json value;
   return GetValue(parent, key, value) ? JsonToInt(value) : fallback;
 }

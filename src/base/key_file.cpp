@@ -78,8 +78,8 @@ bool KeyFile::ReadAll() {
 }
 
 bool KeyFile::Parse() {
-  constexpr auto flags = static_cast<GKeyFileFlags>(G_KEY_FILE_KEEP_COMMENTS |
-                                                    G_KEY_FILE_KEEP_TRANSLATIONS);
+  constexpr auto flags =
+      static_cast<GKeyFileFlags>(G_KEY_FILE_KEEP_COMMENTS | G_KEY_FILE_KEEP_TRANSLATIONS);
   auto load = [&](const std::string& text) {
     GError* error = nullptr;
     g_key_file_load_from_data(keys_.get(), text.data(), text.size(), flags, &error);
@@ -87,8 +87,8 @@ bool KeyFile::Parse() {
   };
 
   auto error = load(text_);
-  bool no_header = error && g_error_matches(error.get(), G_KEY_FILE_ERROR,
-                                            G_KEY_FILE_ERROR_GROUP_NOT_FOUND);
+  bool no_header =
+      error && g_error_matches(error.get(), G_KEY_FILE_ERROR, G_KEY_FILE_ERROR_GROUP_NOT_FOUND);
   if (no_header || (!error && !g_key_file_has_group(keys_.get(), "DEFAULT"))) {
     inserted_default_ = true;
     error = load(kDefaultHeader + text_);
@@ -111,16 +111,15 @@ bool KeyFile::WriteAt(std::string_view text, size_t offset) {
 
 bool KeyFile::Save() {
   gsize size = 0;
-  std::unique_ptr<char, decltype(&g_free)> data(
-      g_key_file_to_data(keys_.get(), &size, nullptr), g_free);
+  std::unique_ptr<char, decltype(&g_free)> data(g_key_file_to_data(keys_.get(), &size, nullptr),
+                                                g_free);
   std::string_view text(data.get(), size);
 
   // What grows beyond the old end comes first: only that needs room on the disk, and
   // without it the old contents still stand.
   size_t old_size = text_.size();
   bool grown = size <= old_size || WriteAt(text.substr(old_size), old_size);
-  bool saved = grown && WriteAt(text.substr(0, old_size), 0) &&
-               ftruncate(file_.get(), size) == 0;
+  bool saved = grown && WriteAt(text.substr(0, old_size), 0) && ftruncate(file_.get(), size) == 0;
   if (saved) {
     text_ = text;
     return true;

@@ -38,7 +38,6 @@ class KeyFile {
   std::string path_;
   UniqueFd file_;
   std::string text_;
-  std::unique_ptr<GKeyFile, decltype(&g_key_file_free)> keys_{g_key_file_new(),
-                                                              g_key_file_free};
+  std::unique_ptr<GKeyFile, decltype(&g_key_file_free)> keys_{g_key_file_new(), g_key_file_free};
   bool inserted_default_ = false;
 };

@@ -46,9 +46,9 @@ void InitLogging() {
   SetLoggerSink(LOG_OBJ, sink, directory + "/qms.log");
   SetLoggerSink(LOG_QMF, sink, directory + "/qmf.log");
 
-  auto banner = fmt::format(
-      "==== QMFeature v{} start, PID: {}, UID: {}, git rev: {} ====", kProductVersion,
-      getpid(), getuid(), QM_REVISION);
+  auto banner =
+      fmt::format("==== QMFeature v{} start, PID: {}, UID: {}, git rev: {} ====", kProductVersion,
+                  getpid(), getuid(), QM_REVISION);
   LogInfo(LOG_QMF, "[{}] {}", kTag, banner);
   LogInfo(LOG_OBJ, "[{}] {}", kTag, banner);
 

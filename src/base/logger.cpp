@@ -51,8 +51,7 @@ spdlog::sink_ptr MakeSink(const char* name, int kind, const std::string& path) {
     case 2:
       return std::make_shared<spdlog::sinks::stdout_sink_mt>();
     default:
-      return std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path, kFileBytes,
-                                                                    kFileCount);
+      return std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path, kFileBytes, kFileCount);
   }
 }
 
@@ -72,22 +71,19 @@ bool ShouldLog(int index, int level) {
   return lowest != kNoLogger && level >= lowest;
 }
 
-void InitLogRegistry() {
-  spdlog::details::registry::instance();
-}
+void InitLogRegistry() { spdlog::details::registry::instance(); }
 
 void SetLoggerSink(int index, int sink, const std::string& path) {
   Module* module = FindModule(index);
   if (!module) return;
   try {
-    auto logger = std::make_shared<spdlog::logger>(module->name,
-                                                   MakeSink(module->name, sink, path));
+    auto logger =
+        std::make_shared<spdlog::logger>(module->name, MakeSink(module->name, sink, path));
     logger->set_pattern(kPattern);
     logger->set_error_handler(ReportSinkError);
 
     std::lock_guard lock(module->mutex);
-    int level =
-        module->logger ? module->level.load() : static_cast<int>(spdlog::level::info);
+    int level = module->logger ? module->level.load() : static_cast<int>(spdlog::level::info);
     logger->set_level(static_cast<spdlog::level::level_enum>(level));
     logger->flush_on(static_cast<spdlog::level::level_enum>(level));
     spdlog::drop(module->name);

@@ -29,8 +29,7 @@ template <typename... Args>
 void Log(int index, spdlog::level::level_enum level, fmt::format_string<Args...> format,
          Args&&... args) {
   if (!ShouldLog(index, level)) return;
-  if (auto logger = GetLogger(index))
-    logger->log(level, format, std::forward<Args>(args)...);
+  if (auto logger = GetLogger(index)) logger->log(level, format, std::forward<Args>(args)...);
 }
 template <typename... Args>
 void LogTrace(int index, fmt::format_string<Args...> format, Args&&... args) {

@@ -45,8 +45,7 @@ std::string DigestOf(const std::string& path, const EVP_MD* type) {
   std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(),
                                                                   EVP_MD_CTX_free);
   std::ifstream file(path, std::ios::binary);
-  if (!file || !context || EVP_DigestInit_ex(context.get(), type, nullptr) != 1)
-    return "";
+  if (!file || !context || EVP_DigestInit_ex(context.get(), type, nullptr) != 1) return "";
   std::array<char, 65536> buffer;
   while (file) {
     file.read(buffer.data(), buffer.size());
@@ -54,8 +53,7 @@ std::string DigestOf(const std::string& path, const EVP_MD* type) {
   }
   std::array<uint8_t, EVP_MAX_MD_SIZE> digest;
   unsigned size = 0;
-  if (file.bad() || EVP_DigestFinal_ex(context.get(), digest.data(), &size) != 1)
-    return "";
+  if (file.bad() || EVP_DigestFinal_ex(context.get(), digest.data(), &size) != 1) return "";
   return ToHex(digest.data(), size);
 }
 
@@ -69,8 +67,8 @@ const PackageManager& PackageManager::Instance() {
 PackageManager::PackageManager() : arch_(GetUnameMachine()) {
   use_rpm_ = Exists("/etc/dnf/dnf.conf") || Exists("/etc/yum.conf");
   // Newer systems keep their sources in the directory only.
-  use_deb_ = Exists("/etc/apt/sources.list") ||
-             (!use_rpm_ && HoldsFiles("/etc/apt/sources.list.d"));
+  use_deb_ =
+      Exists("/etc/apt/sources.list") || (!use_rpm_ && HoldsFiles("/etc/apt/sources.list.d"));
   if (use_deb_) {
     use_rpm_ = false;
     if (arch_ == "x86_64") arch_ = "amd64";
@@ -85,30 +83,26 @@ PackageManager::PackageManager() : arch_(GetUnameMachine()) {
 std::string DownloadFile(const std::string& url, const std::string& directory) {
   std::string name = FileNameOf(url);
   std::error_code error;
-  if (name.empty() || directory.empty() || !fs::is_directory(directory, error))
-    return "";
+  if (name.empty() || directory.empty() || !fs::is_directory(directory, error)) return "";
 
   // An earlier download must not pass for this one.
   std::string path = directory + "/" + name;
   fs::remove(path, error);
-  int status = SystemFull(
-      "curl", {"--silent", "--show-error", "--fail", "--output", path, "--url", url});
+  int status =
+      SystemFull("curl", {"--silent", "--show-error", "--fail", "--output", path, "--url", url});
   if (status == 0 && Exists(path)) return path;
   LogError(LOG_OBJ, "[{}] Download of {} failed: {}", "DownloadFile", name, status);
   fs::remove(path, error);
   return "";
 }
 
-bool VerifySHA(const std::string& path, const std::string& digest,
-               const std::string& bits) {
+bool VerifySHA(const std::string& path, const std::string& digest, const std::string& bits) {
   constexpr char tag[] = "VerifySHA";
   if (digest.empty() || !Exists(path)) {
     LogError(LOG_OBJ, "[{}] Empty checksum or file does not exist", tag);
     return false;
   }
-  const EVP_MD* type = bits == "256" ? EVP_sha256()
-                       : bits == "1" ? EVP_sha1()
-                                     : nullptr;
+  const EVP_MD* type = bits == "256" ? EVP_sha256() : bits == "1" ? EVP_sha1() : nullptr;
   if (!type) {
     LogError(LOG_OBJ, "[{}] No tool to verify SHA-{}", tag, bits);
     return false;
@@ -120,10 +114,10 @@ bool TarExtract(const std::string& archive, const std::string& directory) {
   if (!Exists(archive) || !Exists(directory)) return false;
   std::vector<std::string> lines;
   // A colon in the name would otherwise mean another computer.
-  int status = SystemFull("tar",
-                          {"--force-local", "--extract", "--verbose", "--file", archive,
-                           "--directory", directory},
-                          "", &lines);
+  int status = SystemFull(
+      "tar",
+      {"--force-local", "--extract", "--verbose", "--file", archive, "--directory", directory}, "",
+      &lines);
   for (const auto& line : lines) LogInfo(LOG_OBJ, "[{}] {}", "TarExtract", line);
   return status == 0;
 }

@@ -20,6 +20,5 @@ class PackageManager {
 /// text.
 std::string DownloadFile(const std::string& url, const std::string& directory);
 /// `bits`: "256" or "1".
-bool VerifySHA(const std::string& path, const std::string& digest,
-               const std::string& bits);
+bool VerifySHA(const std::string& path, const std::string& digest, const std::string& bits);
 bool TarExtract(const std::string& archive, const std::string& directory);

@@ -24,13 +24,13 @@ using Bytes = std::vector<uint8_t>;
 
 bool Cipher(const uint8_t* key, const Bytes& in, Bytes& out, bool encrypt) {
   constexpr std::array<uint8_t, kBlock> no_vector{};
-  std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(
-      EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+  std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(EVP_CIPHER_CTX_new(),
+                                                                          EVP_CIPHER_CTX_free);
   out.resize(in.size() + kBlock);
   int size = 0, last = 0;
   bool done = context &&
-              EVP_CipherInit_ex(context.get(), EVP_aes_128_cbc(), nullptr, key,
-                                no_vector.data(), encrypt) == 1 &&
+              EVP_CipherInit_ex(context.get(), EVP_aes_128_cbc(), nullptr, key, no_vector.data(),
+                                encrypt) == 1 &&
               EVP_CIPHER_CTX_set_padding(context.get(), 0) == 1 &&
               EVP_CipherUpdate(context.get(), out.data(), &size, in.data(),
                                static_cast<int>(in.size())) == 1 &&
@@ -63,8 +63,7 @@ std::string EncodePassword(const std::string& password) {
   bool done = Cipher(key.data(), plain, secret, true);
   OPENSSL_cleanse(plain.data(), plain.size());
   if (!done) return "";
-  return ToHex(kMarker.data(), kMarker.size(), true) +
-         ToHex(key.data(), key.size(), true) +
+  return ToHex(kMarker.data(), kMarker.size(), true) + ToHex(key.data(), key.size(), true) +
          ToHex(secret.data(), secret.size(), true);
 }
 
@@ -76,8 +75,8 @@ std::string DecodePassword(const std::string& stored) {
     return "";
 
   Bytes plain;
-  if (!Cipher(bytes.data() + kMarker.size(), Bytes(bytes.begin() + head, bytes.end()),
-              plain, false))
+  if (!Cipher(bytes.data() + kMarker.size(), Bytes(bytes.begin() + head, bytes.end()), plain,
+              false))
     return "";
   auto* text = reinterpret_cast<const char*>(plain.data());
   size_t length = strnlen(text, plain.size());

@@ -19,9 +19,7 @@ namespace {
 
 // The desktop user reaches work directories inside the service's runtime directory by
 // name.
-mode_t RuntimeMode() {
-  return geteuid() == 0 ? 0711 : 0700;
-}
+mode_t RuntimeMode() { return geteuid() == 0 ? 0711 : 0700; }
 
 bool MakeRuntimeDir(const std::string& path, bool in_shared_place) {
   struct stat status;
@@ -39,8 +37,7 @@ bool MakeRuntimeDir(const std::string& path, bool in_shared_place) {
 
 std::string FindRuntimePath() {
   std::vector<std::string> places;
-  if (auto own = GetProcessEnv("XDG_RUNTIME_DIR"); own && !own->empty())
-    places.push_back(*own);
+  if (auto own = GetProcessEnv("XDG_RUNTIME_DIR"); own && !own->empty()) places.push_back(*own);
   places.push_back("/run");
   if (geteuid() == 0) places.push_back("/var/run");
   places.insert(places.end(), {"/dev/shm", "/tmp"});
@@ -67,8 +64,7 @@ std::string_view SkipBlanks(std::string_view text) {
 }
 
 /// The value of a line `XDG_{name}_DIR="…"`, or an empty text.
-std::string UserDirValue(std::string_view line, const std::string& name,
-                         const char* home) {
+std::string UserDirValue(std::string_view line, const std::string& name, const char* home) {
   std::string key = "XDG_" + name + "_DIR";
   line = SkipBlanks(line);
   if (!line.starts_with(key)) return "";
@@ -118,8 +114,7 @@ std::string GetRuntimePath() {
   return path;
 }
 
-std::string CreateRuntimeTmpFile(const std::string& stem, const std::string& subdir,
-                                 int* fd) {
+std::string CreateRuntimeTmpFile(const std::string& stem, const std::string& subdir, int* fd) {
   constexpr char tag[] = "CreateRuntimeTmpFile";
   if (fd) *fd = -1;
 

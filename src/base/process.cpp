@@ -47,11 +47,10 @@ UniqueFd InputFile(const std::string& input) {
 
 /// Starts a program with standard input and output replaced, no other descriptor but
 /// standard error, default SIGPIPE and no blocked signal. -1 on failure.
-pid_t Spawn(const std::string& program, const std::vector<std::string>& arguments,
-            int input, int output) {
+pid_t Spawn(const std::string& program, const std::vector<std::string>& arguments, int input,
+            int output) {
   std::vector<char*> argv{const_cast<char*>(program.c_str())};
-  for (const auto& argument : arguments)
-    argv.push_back(const_cast<char*>(argument.c_str()));
+  for (const auto& argument : arguments) argv.push_back(const_cast<char*>(argument.c_str()));
   argv.push_back(nullptr);
 
   posix_spawn_file_actions_t files;
@@ -73,14 +72,12 @@ pid_t Spawn(const std::string& program, const std::vector<std::string>& argument
   int error;
   {
     EnvironmentLock lock;
-    error =
-        posix_spawnp(&pid, program.c_str(), &files, &attributes, argv.data(), environ);
+    error = posix_spawnp(&pid, program.c_str(), &files, &attributes, argv.data(), environ);
   }
   posix_spawnattr_destroy(&attributes);
   posix_spawn_file_actions_destroy(&files);
   if (error == 0) return pid;
-  LogError(LOG_OBJ, "[{}] Cannot start {}: {}", "System", program,
-           ErrnoToString(error));
+  LogError(LOG_OBJ, "[{}] Cannot start {}: {}", "System", program, ErrnoToString(error));
   return -1;
 }
 
@@ -154,8 +151,7 @@ int WaitForExit(pid_t pid, bool interrupted) {
 
 }  // namespace
 
-int System(const std::string& command, std::vector<std::string>* output,
-           const std::string& input) {
+int System(const std::string& command, std::vector<std::string>* output, const std::string& input) {
   if (output) output->clear();
   if (command.empty()) return 1;
   return SystemFull("/bin/sh", {"-c", command}, input, output);
@@ -202,8 +198,7 @@ int pam_auth(const std::string& user, const std::string& password) {
   int status = 0;
   for (const char* operation : {"authenticate", "acct_mgmt"}) {
     status = SystemFull(GetExeDir() + "/pamtester", {"sudo", user, operation}, input);
-    LogInfo(LOG_OBJ, "[{}] pamtester ({}) exit status = {}", "pam_auth", operation,
-            status);
+    LogInfo(LOG_OBJ, "[{}] pamtester ({}) exit status = {}", "pam_auth", operation, status);
     if (status != 0) break;
   }
   explicit_bzero(input.data(), input.size());
@@ -226,9 +221,5 @@ std::optional<std::string> GetProcessEnv(const char* name) {
   return value ? std::optional<std::string>(value) : std::nullopt;
 }
 
-EnvironmentLock::EnvironmentLock() {
-  EnvironmentMutex().lock();
-}
-EnvironmentLock::~EnvironmentLock() {
-  EnvironmentMutex().unlock();
-}
+EnvironmentLock::EnvironmentLock() { EnvironmentMutex().lock(); }
+EnvironmentLock::~EnvironmentLock() { EnvironmentMutex().unlock(); }

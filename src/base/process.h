@@ -15,8 +15,7 @@ int System(const std::string& command, std::vector<std::string>* output = nullpt
 /// The same without a shell: a program (looked up on PATH), its arguments and the text
 /// for its standard input.
 int SystemFull(const std::string& program, const std::vector<std::string>& arguments,
-               const std::string& input = "",
-               std::vector<std::string>* output = nullptr);
+               const std::string& input = "", std::vector<std::string>* output = nullptr);
 
 /// Checks a computer account. 0 when the password is right and the account may log in.
 int pam_auth(const std::string& user, const std::string& password);

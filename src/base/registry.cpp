@@ -27,15 +27,14 @@ constexpr char kTag[] = "Registry";
 constexpr std::chrono::seconds kLockLimit{5};
 // Long enough for the writer to finish, so that one change counts once.
 constexpr std::chrono::milliseconds kSettleTime{10};
-constexpr std::string_view kKeptByClear[] = {"CloudServerID", "CloudRegion",
-                                             "CloudVersion", "SysOSName"};
+constexpr std::string_view kKeptByClear[] = {"CloudServerID", "CloudRegion", "CloudVersion",
+                                             "SysOSName"};
 
 using GText = std::unique_ptr<char, decltype(&g_free)>;
 using GTexts = std::unique_ptr<char*, decltype(&g_strfreev)>;
 
 /// Whether a read found its key. Everything but a missing key is worth a line.
-bool Found(GError* raw_error, const char* operation, const char* group,
-           const char* key) {
+bool Found(GError* raw_error, const char* operation, const char* group, const char* key) {
   if (!raw_error) return true;
   std::unique_ptr<GError, decltype(&g_error_free)> error(raw_error, g_error_free);
   if (!g_error_matches(raw_error, G_KEY_FILE_ERROR, G_KEY_FILE_ERROR_KEY_NOT_FOUND) &&
@@ -78,8 +77,7 @@ struct Registry::Impl {
     auto deadline = std::chrono::steady_clock::now() + kLockLimit;
     std::lock_guard lock(mutex);
     KeyFile file;
-    return file.Open(path, Access::Read, deadline) == Result::Ok ? read(file.get())
-                                                                 : fallback;
+    return file.Open(path, Access::Read, deadline) == Result::Ok ? read(file.get()) : fallback;
   }
 
   /// Runs `change(GKeyFile*)`, which returns whether it changed anything. True when it
@@ -91,8 +89,7 @@ struct Registry::Impl {
     MakeDir();
     KeyFile file;
     if (file.Open(path, Access::Write, deadline) != Result::Ok) return false;
-    if (file.inserted_default())
-      LogInfo(LOG_OBJ, "[{}] Insert [{}] to {}", kTag, "DEFAULT", path);
+    if (file.inserted_default()) LogInfo(LOG_OBJ, "[{}] Insert [{}] to {}", kTag, "DEFAULT", path);
     bool changed_keys = change(file.get());
     if (!changed_keys && !file.inserted_default()) return false;
     return file.Save() && changed_keys;
@@ -134,9 +131,8 @@ bool Registry::HasKey(const char* key, const char* group) {
 }
 
 bool Registry::HasGroup(const char* group) {
-  return impl_->Read(false, [&](GKeyFile* keys) {
-    return g_key_file_has_group(keys, group) != FALSE;
-  });
+  return impl_->Read(false,
+                     [&](GKeyFile* keys) { return g_key_file_has_group(keys, group) != FALSE; });
 }
 
 int Registry::ReadInt(const char* key, int fallback, const char* group) {
@@ -159,10 +155,8 @@ uint64_t Registry::ReadUint64(const char* key, uint64_t fallback, const char* gr
   });
 }
 
-std::string Registry::ReadString(const char* key, const std::string& fallback,
-                                 const char* group) {
-  return impl_->Read(
-      fallback, [&](GKeyFile* keys) { return TextOf(keys, key, fallback, group); });
+std::string Registry::ReadString(const char* key, const std::string& fallback, const char* group) {
+  return impl_->Read(fallback, [&](GKeyFile* keys) { return TextOf(keys, key, fallback, group); });
 }
 
 std::string Registry::ReadOrStoreString(const char* key, const std::string& value,
@@ -196,8 +190,7 @@ bool Registry::WriteUint64(const char* key, uint64_t value, const char* group) {
   });
 }
 
-bool Registry::WriteString(const char* key, const std::string& value,
-                           const char* group) {
+bool Registry::WriteString(const char* key, const std::string& value, const char* group) {
   return impl_->Write([&](GKeyFile* keys) {
     g_key_file_set_string(keys, group, key, value.c_str());
     return true;
@@ -231,9 +224,8 @@ bool Registry::RemoveKeys(const std::vector<std::string>& names, const char* gro
 }
 
 bool Registry::RemoveGroup(const char* group) {
-  return impl_->Write([&](GKeyFile* keys) {
-    return g_key_file_remove_group(keys, group, nullptr) != FALSE;
-  });
+  return impl_->Write(
+      [&](GKeyFile* keys) { return g_key_file_remove_group(keys, group, nullptr) != FALSE; });
 }
 
 bool Registry::Clear() {
@@ -255,21 +247,16 @@ std::string Registry::ReadGroupPwd(const char* group) {
 std::string Registry::ReadRmmSessionPwd() {
   return DecodePassword(ReadString("rmm_session_pwd", "", "RMM"));
 }
-std::string Registry::ReadCloudUserPwd() {
-  return DecodePassword(ReadString("CloudUserPWD"));
-}
+std::string Registry::ReadCloudUserPwd() { return DecodePassword(ReadString("CloudUserPWD")); }
 std::string Registry::ReadCloudProxyAuthPassword() {
   return DecodePassword(ReadString("CloudProxyAuthPassword"));
 }
 
 void Registry::StartWatch() {
-  std::call_once(impl_->watching,
-                 [this] { std::thread([this] { impl_->Watch(); }).detach(); });
+  std::call_once(impl_->watching, [this] { std::thread([this] { impl_->Watch(); }).detach(); });
 }
 
-boost::signals2::signal<void()>& Registry::Changed() {
-  return impl_->changed;
-}
+boost::signals2::signal<void()>& Registry::Changed() { return impl_->changed; }
 
 void Registry::Impl::Watch() {
   SetThreadName("DetRegModified");
@@ -282,10 +269,8 @@ void Registry::Impl::Watch() {
   }
   // The directory, because an editor replaces the file by another one.
   UniqueFd events(inotify_init1(IN_CLOEXEC));
-  if (!events ||
-      inotify_add_watch(events.get(), directory.c_str(), IN_MODIFY | IN_MOVED_TO) < 0) {
-    LogError(LOG_OBJ, "[{}] Cannot watch {}: {}", kTag, directory,
-             ErrnoToString(errno));
+  if (!events || inotify_add_watch(events.get(), directory.c_str(), IN_MODIFY | IN_MOVED_TO) < 0) {
+    LogError(LOG_OBJ, "[{}] Cannot watch {}: {}", kTag, directory, ErrnoToString(errno));
     return;
   }
 
@@ -300,8 +285,7 @@ void Registry::Impl::Watch() {
     bool modified = false;
     for (ssize_t at = 0; at < size;) {
       auto* event = reinterpret_cast<const inotify_event*>(buffer.data() + at);
-      modified |=
-          (event->len > 0 && name == event->name) || (event->mask & IN_Q_OVERFLOW);
+      modified |= (event->len > 0 && name == event->name) || (event->mask & IN_Q_OVERFLOW);
       at += sizeof(inotify_event) + event->len;
     }
     if (!modified) continue;

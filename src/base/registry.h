@@ -26,8 +26,7 @@ class Registry {
   bool HasGroup(const char* group);
   int ReadInt(const char* key, int fallback = 0, const char* group = "DEFAULT");
   bool ReadBool(const char* key, bool fallback = false, const char* group = "DEFAULT");
-  uint64_t ReadUint64(const char* key, uint64_t fallback = 0,
-                      const char* group = "DEFAULT");
+  uint64_t ReadUint64(const char* key, uint64_t fallback = 0, const char* group = "DEFAULT");
   std::string ReadString(const char* key, const std::string& fallback = "",
                          const char* group = "DEFAULT");
 
@@ -39,8 +38,7 @@ class Registry {
   bool WriteInt(const char* key, int value, const char* group = "DEFAULT");
   bool WriteBool(const char* key, bool value, const char* group = "DEFAULT");
   bool WriteUint64(const char* key, uint64_t value, const char* group = "DEFAULT");
-  bool WriteString(const char* key, const std::string& value,
-                   const char* group = "DEFAULT");
+  bool WriteString(const char* key, const std::string& value, const char* group = "DEFAULT");
 
   /// True when a key was removed and the file saved. Group "*": removes the key from
   /// every group.

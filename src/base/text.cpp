@@ -35,8 +35,7 @@ template <typename Bytes>
 Bytes FromBase64(const std::string& text) {
   if (text.empty()) return {};
   gsize size = 0;
-  std::unique_ptr<guchar, decltype(&g_free)> data(g_base64_decode(text.c_str(), &size),
-                                                  g_free);
+  std::unique_ptr<guchar, decltype(&g_free)> data(g_base64_decode(text.c_str(), &size), g_free);
   return Bytes(data.get(), data.get() + size);
 }
 
@@ -47,17 +46,13 @@ std::string UriEscape(const std::string& text, const char* keep, bool keep_utf8)
   return GText(g_uri_escape_string(text.c_str(), keep, keep_utf8), g_free).get();
 }
 
-std::string Base64Encode(std::string_view text) {
-  return Base64(text.data(), text.size());
-}
+std::string Base64Encode(std::string_view text) { return Base64(text.data(), text.size()); }
 
 std::string Base64EncodeBytes(const std::vector<uint8_t>& bytes) {
   return Base64(bytes.data(), bytes.size());
 }
 
-std::string Base64Decode(const std::string& text) {
-  return FromBase64<std::string>(text);
-}
+std::string Base64Decode(const std::string& text) { return FromBase64<std::string>(text); }
 
 std::vector<uint8_t> Base64DecodeBytes(const std::string& text) {
   return FromBase64<std::vector<uint8_t>>(text);
@@ -66,8 +61,7 @@ std::vector<uint8_t> Base64DecodeBytes(const std::string& text) {
 std::string BigNumToHex(const std::vector<uint64_t>& words) {
   std::string hex;
   for (size_t i = words.size(); i-- > 0;)
-    hex +=
-        hex.empty() ? fmt::format("{:X}", words[i]) : fmt::format("{:016X}", words[i]);
+    hex += hex.empty() ? fmt::format("{:X}", words[i]) : fmt::format("{:016X}", words[i]);
   return hex;
 }
 
@@ -117,8 +111,7 @@ uint32_t GetBcdTimeStamp() {
   gettimeofday(&now, nullptr);
   tm time = LocalTime(now.tv_sec);
   uint32_t stamp = 0;
-  for (int part :
-       {time.tm_hour, time.tm_min, time.tm_sec, static_cast<int>(now.tv_usec / 10000)})
+  for (int part : {time.tm_hour, time.tm_min, time.tm_sec, static_cast<int>(now.tv_usec / 10000)})
     stamp = stamp << 8 | part / 10 << 4 | part % 10;
   return stamp;
 }
@@ -134,12 +127,6 @@ std::string ShellQuote(std::string_view word) {
   return quoted + "'";
 }
 
-std::string ErrnoToString(int error) {
-  return std::generic_category().message(error);
-}
-std::string ErrnoToString(const std::error_code& error) {
-  return error.message();
-}
-std::string ErrnoToString(const boost::system::error_code& error) {
-  return error.message();
-}
+std::string ErrnoToString(int error) { return std::generic_category().message(error); }
+std::string ErrnoToString(const std::error_code& error) { return error.message(); }
+std::string ErrnoToString(const boost::system::error_code& error) { return error.message(); }

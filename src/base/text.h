@@ -9,8 +9,7 @@
 #include <vector>
 
 /// Percent-encoding; letters, digits, "-._~" and the characters of `keep` stay.
-std::string UriEscape(const std::string& text, const char* keep = nullptr,
-                      bool keep_utf8 = false);
+std::string UriEscape(const std::string& text, const char* keep = nullptr, bool keep_utf8 = false);
 
 std::string Base64Encode(std::string_view text);
 std::string Base64EncodeBytes(const std::vector<uint8_t>& bytes);
