@@ -8,7 +8,7 @@
 #   xcb       with randr, shm, xfixes, xtest, xkb, screensaver, keysyms, util …
 #   xkbcommon with its x11 part
 #   pulse     opus            celt      the codec from deps/
-#   yuv       x264            va        nvenc (headers)
+#   cairo     yuv       x264            va        nvenc (headers)
 #   fuse      FUSE 2          pam       gtk                proxy
 #   breakpad  the crash handler from deps/
 #   gtest     GoogleTest and GoogleMock with main
@@ -32,6 +32,7 @@ endfunction()
 
 qm_package(jwt libjwt)
 qm_package(gio gio-2.0 gio-unix-2.0)
+qm_package(cairo cairo)
 qm_package(uuid uuid)
 qm_package(systemd libsystemd)
 qm_package(zlib zlib)

@@ -76,6 +76,7 @@ function(qm_test name)
   qm_use(${name}_test PRIVATE ${arg_USES} gtest sanitizer_options)
   gtest_discover_tests(${name}_test
     TEST_PREFIX ${name}.
+    NO_PRETTY_VALUES
     DISCOVERY_MODE PRE_TEST
     DISCOVERY_TIMEOUT 60
     PROPERTIES TIMEOUT ${arg_TIMEOUT})

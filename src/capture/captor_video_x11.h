@@ -1,0 +1,90 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <vector>
+
+#include "base/base_event.h"
+#include "base/base_thread.h"
+#include "capture/captor_video.h"
+#include "capture/monitor_info.h"
+#include "capture/xcb.h"
+
+/// System V memory that the X server writes pictures into.
+class SharedPicture {
+ public:
+  SharedPicture() = default;
+  ~SharedPicture() { Release(); }
+  SharedPicture(const SharedPicture&) = delete;
+  SharedPicture& operator=(const SharedPicture&) = delete;
+
+  /// Replaces the memory by another of `size` bytes and attaches it to the server.
+  bool Allocate(Xcb& xcb, size_t size);
+  void Release();
+
+  uint8_t* data() const { return data_; }
+  size_t size() const { return size_; }
+
+ private:
+  uint8_t* data_ = nullptr;
+  size_t size_ = 0;
+};
+
+/// Captures one monitor of an X11 desktop on a thread of its own, "CapVideoX11_" and the
+/// display index.
+///
+/// For each frame it waits for the viewer's token, reads the picture and hands the shared
+/// memory itself to the encoder, which converts out of it. While the encoder codes that
+/// frame, the next one is read. Every frame follows a look at the monitor, so a changed size
+/// reaches the encoder with its first frame.
+class CaptorVideoX11 : public CaptorVideo, public CBaseThread {
+ public:
+  explicit CaptorVideoX11(CBaseObj* parent);
+  ~CaptorVideoX11() override;
+
+  void HandleEvent(const ObjEvent* event) override;
+  int Init() override;
+  int Start() override;
+  int Stop() override;
+
+ protected:
+  void SetCursorBlendingCap() override { cursor_blending_cap_ = true; }
+  bool Stopping() const override { return stop_requested(); }
+  void Run() override;
+
+ private:
+  using Clock = std::chrono::steady_clock;
+
+  bool Connect();
+  /// Waits while the display is away; false when there is nothing to capture yet.
+  bool DisplayReady();
+  bool GetMonitor(MonitorView* monitor);
+  void TakeMonitor(const MonitorView& monitor);
+  void PublishConfig();
+  void WaitForTick();
+  void Sleep(std::chrono::milliseconds time);
+  /// False when the capture must end.
+  bool CaptureFrame();
+  /// The picture of the monitor, or null.
+  const uint8_t* Grab();
+  void BlendCursor(uint8_t* picture);
+
+  Xcb xcb_;
+  SharedPicture picture_;
+  std::vector<uint8_t> converted_;  // of a 30-bit screen
+  int depth_ = 0;
+  bool red_is_high_ = false;  // in 30-bit pixels
+
+  MonitorView monitor_;  // what buffers and configuration fit
+  std::atomic<bool> reinit_pending_ = false;
+  bool token_in_hand_ = false;  // the viewer has paid for a frame that it has not got yet
+  bool no_image_logged_ = false;
+  int32_t frame_type_ = 0;
+  Clock::time_point next_tick_;
+  MediaPkg frame_pkg_;
+  std::atomic<bool> frame_out_ = false;  // the encoder has not answered frame_pkg_ yet
+  CBaseEvent frame_event_;
+};

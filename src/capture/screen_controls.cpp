@@ -1,0 +1,209 @@
+// What the screen manager changes on the local user's desktop, and gives back: resolution,
+// blank screen and input lock.
+#include <boost/asio/post.hpp>
+#include <sstream>
+
+#include "base/logger.h"
+#include "base/registry.h"
+#include "capture/screen_mgr.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr char kTag[] = "ScreenMgr";
+constexpr char kBlankedKey[] = "ScreenBrightnessModified";
+/// "{uid} {mode to bring back} {mode set} {monitor}"
+constexpr char kSavedModeKey[] = "SavedMonitorMode";
+constexpr auto kBlankInterval = 10s;
+constexpr auto kLockInterval = 60s;
+constexpr double kWantedRate = 60;
+
+}  // namespace
+
+bool ScreenMgr::GetWatchedEntry(MonitorInfo* monitor) const {
+  std::lock_guard lock(monitor_mutex_);
+  if (active_monitor_ >= monitor_list_.size()) return false;
+  *monitor = monitor_list_[active_monitor_];
+  return true;
+}
+
+uint32_t ScreenMgr::FindOutputMode(uint32_t* width, uint32_t* height, bool nearest) {
+  const uint32_t monitor = active_monitor_;
+  return nearest ? xcb_.find_nearest_output_mode(monitor, width, height, kWantedRate)
+                 : xcb_.find_output_mode(monitor, *width, *height, kWantedRate);
+}
+
+void ScreenMgr::SaveActiveMonitor() {
+  std::lock_guard control(control_mutex_);
+  const Owner owner = GetOwner();
+  MonitorInfo monitor;
+  const bool found = GetWatchedEntry(&monitor);
+  // A further session must not take the mode that we set for an earlier one for the user's.
+  if (found && saved_mode_.set_mode != 0 && saved_mode_.uid == owner.uid &&
+      saved_mode_.monitor == monitor.output_name)
+    return;
+  saved_mode_ = {};
+  if (found && !monitor.is_virtual && !owner.greeter)
+    saved_mode_ = {owner.uid, monitor.output_name, monitor.initial_mode, 0};
+}
+
+bool ScreenMgr::SetMonitorResolution(uint32_t width, uint32_t height, bool nearest) {
+  std::lock_guard control(control_mutex_);
+  MonitorInfo monitor;
+  if (!GetWatchedEntry(&monitor)) return false;
+  if (monitor.is_virtual) {
+    LogError(LOG_QMF, "[{}] Unable to change resolution for virtual monitor", kTag);
+    return false;
+  }
+  if (monitor.width == width && monitor.height == height) return false;
+  if (GetOwner().wayland) {
+    LogError(LOG_QMF, "[{}] Failed to send portal cmd: no portal mgr", kTag);
+    return false;
+  }
+  const uint32_t wanted_width = width, wanted_height = height;
+  const uint32_t mode = FindOutputMode(&width, &height, nearest);
+  if (mode == 0) {
+    LogError(LOG_QMF, "[{}] Resolution {}x{} is not supported", kTag, wanted_width, wanted_height);
+    return false;
+  }
+  if (mode == monitor.mode) return false;
+  // Written down first, so that a crash at any moment leaves enough to undo it.
+  const uint32_t earlier = std::exchange(saved_mode_.set_mode, mode);
+  StoreSavedMode();
+  const bool changed = xcb_.set_monitor_mode(active_monitor_, mode);
+  if (!changed) {
+    saved_mode_.set_mode = earlier;
+    StoreSavedMode();
+  }
+  Post(&ScreenMgr::RefreshMonitors);
+  return changed;
+}
+
+void ScreenMgr::RefreshMonitors() { UpdateMonitorInfo(); }
+
+void ScreenMgr::StoreSavedMode() {
+  if (saved_mode_.set_mode == 0 || saved_mode_.mode == 0) {
+    Registry::Instance().RemoveKey(kSavedModeKey);
+    return;
+  }
+  Registry::Instance().WriteString(kSavedModeKey,
+                                   fmt::format("{} {} {} {}", saved_mode_.uid, saved_mode_.mode,
+                                               saved_mode_.set_mode, saved_mode_.monitor));
+}
+
+void ScreenMgr::LoadSavedMode() {
+  std::istringstream text(Registry::Instance().ReadString(kSavedModeKey));
+  SavedMode saved;
+  if (text >> saved.uid >> saved.mode >> saved.set_mode >> saved.monitor) saved_mode_ = saved;
+}
+
+void ScreenMgr::ForgetSavedMode() {
+  if (saved_mode_.set_mode != 0) Registry::Instance().RemoveKey(kSavedModeKey);
+  saved_mode_ = {};
+}
+
+void ScreenMgr::RestoreMonitorResolution() {
+  std::lock_guard control(control_mutex_);
+  const Owner owner = GetOwner();
+  {
+    std::lock_guard lock(monitor_mutex_);
+    if (!data_channels_.empty()) return;
+  }
+  if (saved_mode_.monitor.empty() || owner.greeter || owner.uid != saved_mode_.uid) return;
+  if (saved_mode_.set_mode != 0) {
+    // The list may be older than our own change.
+    if (!RebuildMonitors(nullptr)) return;
+    RestoreMode();
+  }
+  ForgetSavedMode();
+}
+
+void ScreenMgr::RestoreMode() {
+  const std::vector<MonitorInfo> monitors = GetMonitorList();
+  for (uint32_t i = 0; i < monitors.size(); ++i) {
+    const MonitorInfo& monitor = monitors[i];
+    // In any other mode than ours the user has chosen for himself meanwhile.
+    if (monitor.output_name != saved_mode_.monitor || monitor.mode != saved_mode_.set_mode)
+      continue;
+    LogInfo(LOG_QMF, "[{}] Restoring monitor {}'s resolution", kTag, monitor.name);
+    if (xcb_.set_monitor_mode(i, saved_mode_.mode)) RebuildMonitors(nullptr);
+    return;
+  }
+}
+
+void ScreenMgr::GiveBack() {
+  SetBlankScreen(false);
+  ReleaseDevices(false);
+  {
+    std::lock_guard control(control_mutex_);
+    LoadSavedMode();
+  }
+  RestoreMonitorResolution();
+}
+
+bool ScreenMgr::SetRemoteControl(bool enable) {
+  LogInfo(LOG_QMF, "[{}] Set remote control() enable: {}", kTag, enable);
+  remote_control_ = enable;
+  return enable;
+}
+
+void ScreenMgr::SetBlankScreen(bool on) {
+  std::lock_guard control(control_mutex_);
+  auto& registry = Registry::Instance();
+  const bool blanked = registry.ReadBool(kBlankedKey);
+  // Tested under the mutex: Stop gives the screen back after it has set stop_.
+  if (on ? stop_ || !remote_control_ : !blanked) return;
+  LogInfo(LOG_QMF, "[{}] Set blank screen: {}", kTag, on);
+  if (on) {
+    // Without the note a crash would leave the screen dark for good.
+    if (blanked || registry.WriteInt(kBlankedKey, 1)) SwitchBlank(true);
+  } else if (SwitchBlank(false)) {
+    registry.RemoveKey(kBlankedKey);
+  } else if (stop_ || !started_) {
+    Arm(blank_screen_timer_, kBlankInterval, &ScreenMgr::RetryGiveBack);
+  }
+}
+
+bool ScreenMgr::SwitchBlank(bool on) {
+  if (xcb_.has_error()) return false;
+  bool reached = false;
+  for (MonitorInfo& monitor : GetMonitorList()) {
+    if (monitor.is_virtual) continue;
+    monitor.gamma_red = monitor.gamma_green = monitor.gamma_blue = 1;
+    monitor.brightness = on ? 0 : 1;
+    xcb_.apply_output_gamma(&monitor);
+    reached = true;
+  }
+  return reached;
+}
+
+void ScreenMgr::RetryGiveBack() {
+  if (xcb_.has_error()) xcb_.connect();
+  UpdateMonitorInfo();
+  SetBlankScreen(false);
+}
+
+void ScreenMgr::OnBlankScreenTimer() {
+  if (!started_ || stop_) return;
+  SetBlankScreen(Registry::Instance().ReadBool("BlankScreen"));
+  Arm(blank_screen_timer_, kBlankInterval, &ScreenMgr::OnBlankScreenTimer);
+}
+
+void ScreenMgr::OnLockKbmsTimer() {
+  if (!started_ || stop_) return;
+  ReleaseDevices(Registry::Instance().ReadBool("LockKBMS"));
+  Arm(lock_kbms_timer_, kLockInterval, &ScreenMgr::OnLockKbmsTimer);
+}
+
+void ScreenMgr::ReleaseDevices(bool grab_again) {
+  input_lock_.Release();
+  if (grab_again) Post(&ScreenMgr::GrabDevices);
+}
+
+void ScreenMgr::GrabDevices() { input_lock_.Grab(); }
+
+bool ScreenMgr::SetPortalShowCursor(bool) {
+  LogError(LOG_QMF, "[{}] Failed to send portal cmd: no portal mgr", kTag);
+  return false;
+}

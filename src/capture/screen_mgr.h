@@ -1,0 +1,255 @@
+#pragma once
+
+#include <atomic>
+#include <boost/signals2/signal.hpp>
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "base/boost_asio.h"
+#include "capture/input_lock.h"
+#include "capture/item_channel.h"
+#include "capture/keyboard_map.h"
+#include "capture/monitor_info.h"
+#include "capture/screen_timer.h"
+#include "capture/xcb.h"
+#include "desktop/session.h"
+
+/// What the screen manager needs from the parts above it. main fills it before it makes the
+/// first ScreenMgr; whatever is empty does not exist. None is called with a lock held.
+struct ScreenHooks {
+  /// Queues an event for the session control: 38 (the display pauses for a change of user)
+  /// and 39 (the owner of the clipboard selection has changed).
+  std::function<void(int event_type)> post_event;
+  std::function<void()> notify_switch_monitor;
+  /// For every session, for as long as the display is away.
+  std::function<void(bool enable)> update_file_transfer_status;
+  std::function<void()> request_sync_keyboard_locks;
+  std::function<std::shared_ptr<KeyboardMap>()> make_keyboard_map;
+  /// The size that the absolute virtual mouse covers.
+  std::function<void(int width, int height)> resize_absolute_mouse;
+};
+
+/// The service's link to the desktop of the active user: one X connection, the list of
+/// monitors, their modes, blank screen and the lock of local input devices.
+///
+/// One object serves at a time and is reached through Instance(); each user takes a copy of
+/// the pointer. Start-up makes the first one and calls GiveBack; session control makes a new
+/// one for the first of several sessions, starts it for each, and stops it after the last.
+/// An object starts once only. Its thread "ScreenMgr" reads X events and follows the active
+/// user to another display.
+class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
+ public:
+  /// Width, height, hot spot x and y, row stride in bytes, length (not 0) and premultiplied
+  /// ARGB pixels of a new pointer shape, valid during the call.
+  using CursorSignal = boost::signals2::signal<void(uint16_t, uint16_t, uint16_t, uint16_t,
+                                                    uint16_t, uint64_t, const uint32_t*)>;
+
+  static ScreenHooks& Hooks();
+  static std::shared_ptr<ScreenMgr> Instance();
+  /// Puts a new object in place, then stops and releases the old one.
+  static void SetInstance(std::shared_ptr<ScreenMgr> screen);
+
+  /// Connects and lists the monitors; takes up to 4 s when there is no X server.
+  ScreenMgr(std::shared_ptr<BoostAsio> pool, bool multi_window_supported);
+  ~ScreenMgr();
+
+  void Start();
+  /// Gives screen, input devices and, once no session is left, the resolution back. Does not
+  /// wait for the thread.
+  void Stop();
+  /// Undoes what an earlier run left behind when it was killed.
+  void GiveBack();
+
+  bool IsReady() const { return ready_; }
+  bool IsPaused() const { return paused_; }
+  Xcb& GetXcb() { return xcb_; }
+  /// Null without the input part.
+  std::shared_ptr<KeyboardMap> GetXkbCommon() const { return keyboard_; }
+
+  /// The display could not be reached again after a change of user.
+  boost::signals2::signal<void()> connect_failed_signal_;
+  CursorSignal cursor_signal_;
+
+  // Monitors.
+  /// Rebuilds the list. `change` (may be null): physical monitors gained or lost.
+  bool UpdateMonitorInfo(int* change = nullptr);
+  std::vector<MonitorInfo> GetMonitorList() const;
+  /// Entries of the list, or of the physical monitors only.
+  size_t GetMonitorCount(bool physical) const;
+  bool GetMonitorInfo(int32_t id, MonitorInfo* monitor) const;
+  /// The monitor that viewers work on.
+  bool GetActiveMonitorInfo(MonitorInfo* monitor) const;
+  /// What a captor needs of the same two, without copying texts. Id 0: the active monitor.
+  bool GetMonitorView(int32_t id, MonitorView* view) const;
+  int32_t GetActiveMonitorId() const;
+  /// False when there is no such monitor or it is active already.
+  bool SetActiveMonitorWithId(int32_t id);
+  void SetMonitorBorderInfo(int32_t id, const MonitorBorderInfo& border);
+  void SetActiveMonitorBorderInfo(const MonitorBorderInfo& border);
+
+  uint32_t GetActiveMonitor() const { return active_monitor_; }
+  uint32_t GetPrimaryMonitor() const { return primary_monitor_; }
+  uint32_t GetPrimaryMonitorNumber() const { return primary_monitor_ + 1; }
+  /// The viewer shows all monitors in one window, or each in its own.
+  bool IsAllInOneMonitor() const { return all_in_one_; }
+  bool IsMultiWindowMode() const { return multi_window_; }
+  uint32_t GetClientActiveId() const { return client_active_id_; }
+  void SetClientActiveId(uint32_t id) { client_active_id_ = id; }
+
+  /// Data channels that are told of the monitors, by session handle. Null removes one.
+  void AddDataChannel(int32_t session, std::shared_ptr<ItemChannel> channel);
+  void RemoveDataChannel(int32_t session);
+  /// Sends "MMI.DAT" to all of them; takes 0.3 s to 3 s for each.
+  void SendMonitorInfoFile();
+
+  // Resolution of the active monitor.
+  /// Remembers the mode that RestoreMonitorResolution brings back.
+  void SaveActiveMonitor();
+  /// `nearest`: or the largest size of that shape that fits.
+  bool SetMonitorResolution(uint32_t width, uint32_t height, bool nearest);
+  /// Does nothing while a session's data channel is registered.
+  void RestoreMonitorResolution();
+  /// The mode for that size, 0 when there is none; `nearest` changes the size to the mode's.
+  uint32_t FindOutputMode(uint32_t* width, uint32_t* height, bool nearest);
+
+  // Blank screen and local input.
+  /// Allows blanking. A screen that is blank stays so.
+  bool SetRemoteControl(bool enable);
+  void SetBlankScreen(bool on);
+  /// These apply the settings "BlankScreen" and "LockKBMS", now and then again and again.
+  void OnBlankScreenTimer();
+  void OnLockKbmsTimer();
+  void ReleaseDevices(bool grab_again);
+
+  /// Whether pictures carry the pointer. False: no screencast program that could be told.
+  bool SetPortalShowCursor(bool show);
+
+ private:
+  using Task = void (ScreenMgr::*)();
+
+  bool ConnectXServer();
+  void SelectEvents(const Systemd::Session& session);
+  void BindKeyboard();
+  /// After a connect: lets go of what an earlier viewer may have held down.
+  void ReleaseInput();
+
+  static void Run(std::weak_ptr<ScreenMgr> weak);
+  /// One pass of the thread; false ends it.
+  bool RunOnce();
+  void HandleXEvents();
+  void HandleKeyboardEvent(const xcb_generic_event_t* event);
+  void OnCursorChanged();
+  /// False when the object stops meanwhile.
+  bool Sleep(std::chrono::milliseconds time);
+
+  void OnActiveUserChanged(uint32_t uid);
+  void Pause();
+  bool ReconnectXServer();
+  void SendUpdatedMonitorInfos();
+  void PostClipboardChange();
+  void RefreshMonitors();
+  void GrabDevices();
+  void RetryGiveBack();
+
+  /// Both run the task on the pool if the object still lives then.
+  void Post(Task task);
+  void Arm(ScreenTimer& timer, std::chrono::milliseconds delay, Task task);
+
+  struct Owner {
+    int64_t uid;
+    bool greeter;
+    bool wayland;
+  };
+  /// Whose desktop this is.
+  Owner GetOwner() const;
+  /// The entry that viewers chose; in multi-window mode the one that stands for all.
+  bool GetWatchedEntry(MonitorInfo* monitor) const;
+
+  // Building the list; the callers hold control_mutex_.
+  bool RebuildMonitors(int* change);
+  void AddVirtualMonitor(std::vector<MonitorInfo>* monitors);
+  void AddAllMonitors(std::vector<MonitorInfo>* monitors);
+  void RestoreMode();
+  void StoreSavedMode();
+  void LoadSavedMode();
+  void ForgetSavedMode();
+  /// False when no monitor could be reached.
+  bool SwitchBlank(bool on);
+
+  // The callers of these hold monitor_mutex_.
+  const MonitorInfo* FindMonitor(int32_t id) const;
+  const MonitorInfo* ActiveMonitor() const;
+  void FollowActiveMonitor();
+  void FollowLostMonitors();
+  std::string MonitorInfoJson() const;
+
+  const std::shared_ptr<BoostAsio> pool_;
+  const bool multi_window_supported_;
+  Xcb xcb_;
+  const std::shared_ptr<KeyboardMap> keyboard_;
+  InputLock input_lock_;
+
+  std::atomic<bool> ready_ = false;
+  std::atomic<bool> started_ = false;
+  std::atomic<bool> paused_ = false;
+  std::atomic<bool> stop_ = false;
+  // Where the events of the present connection begin; the thread's, 0 without the extension.
+  uint8_t xfixes_first_event_ = 0;
+  uint8_t randr_first_event_ = 0;
+  uint8_t xkb_first_event_ = 0;
+
+  mutable std::mutex session_mutex_;  // guards the three below
+  Systemd::Session session_;
+  int64_t uid_ = -1;
+  std::chrono::steady_clock::time_point pause_time_;
+
+  // Held for as long as it takes to read or change monitors, modes or gamma, so that one
+  // happens after the other. Taken before monitor_mutex_. Guards saved_mode_.
+  std::mutex control_mutex_;
+  /// The mode to bring back, kept in the settings file as well for the case of a crash.
+  struct SavedMode {
+    int64_t uid = -1;
+    std::string monitor;
+    uint32_t mode = 0;
+    uint32_t set_mode = 0;  // what we changed it to; 0: nothing yet
+  } saved_mode_;
+
+  // Guards the list and what belongs to it. Held for moments only: captors ask for each
+  // frame, the input injector for each key.
+  mutable std::mutex monitor_mutex_;
+  std::vector<MonitorInfo> monitor_list_;
+  size_t physical_monitor_count_ = 0;
+  std::string active_monitor_key_;
+  std::map<int32_t, std::shared_ptr<ItemChannel>> data_channels_;
+  // Written under monitor_mutex_, read without it.
+  std::atomic<uint32_t> primary_monitor_ = 0;
+  std::atomic<uint32_t> active_monitor_ = 0;
+  std::atomic<bool> all_in_one_ = false;
+  std::atomic<bool> multi_window_ = false;
+  std::atomic<uint32_t> client_active_id_ = 1;
+  std::atomic<bool> remote_control_ = true;
+
+  std::mutex wake_mutex_;  // with wake_: ends sleeps when stop_ is set
+  std::condition_variable wake_;
+  boost::signals2::scoped_connection user_changed_;
+  std::thread thread_;
+
+  ScreenTimer monitor_update_timer_;
+  ScreenTimer blank_screen_timer_;
+  ScreenTimer lock_kbms_timer_;
+  ScreenTimer selection_timer_;
+};
+
+/// The factor by which the source fits into the target, or with `fill` covers it.
+float GetScaleRatio(int source_width, int source_height, int target_width, int target_height,
+                    bool fill);
+/// scale * value + offset, rounded.
+int ScalePosition(int value, int offset, float scale);

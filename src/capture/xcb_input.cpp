@@ -1,0 +1,262 @@
+// The requests of Xcb about keyboard, pointer and pictures.
+#include <xcb/xcb_keysyms.h>
+#include <xcb/xinput.h>
+#define explicit explicit_  // a field name in this C header
+#include <xcb/xkb.h>
+#undef explicit
+
+#include <string_view>
+
+#include "base/logger.h"
+#include "capture/xcb.h"
+
+namespace {
+
+constexpr char kTag[] = "XCB";
+
+struct KeySymbolsDeleter {
+  void operator()(xcb_key_symbols_t* symbols) const { xcb_key_symbols_free(symbols); }
+};
+using KeySymbols = std::unique_ptr<xcb_key_symbols_t, KeySymbolsDeleter>;
+
+KeySymbols AllocateKeySymbols(xcb_connection_t* connection) {
+  KeySymbols symbols(xcb_key_symbols_alloc(connection));
+  if (!symbols) LogError(LOG_OBJ, "[{}] xcb_key_symbols_alloc() failed!", kTag);
+  return symbols;
+}
+
+}  // namespace
+
+bool Xcb::FakeInput(const Connection& x, uint8_t type, uint8_t detail, xcb_window_t root,
+                    int16_t px, int16_t py) {
+  xcb_test_fake_input(x.raw, type, detail, XCB_CURRENT_TIME, root, px, py, 0);
+  return xcb_flush(x.raw) > 0;
+}
+
+bool Xcb::fake_key(uint8_t keycode, uint8_t type, xcb_window_t window) {
+  if (type != XCB_KEY_PRESS && type != XCB_KEY_RELEASE) return false;
+  auto x = Use();
+  return x && FakeInput(*x, type, keycode, window ? window : x->screen->root, 0, 0);
+}
+
+bool Xcb::fake_button(uint8_t button, uint8_t type) {
+  if (type != XCB_BUTTON_PRESS && type != XCB_BUTTON_RELEASE) return false;
+  auto x = Use();
+  return x && FakeInput(*x, type, button, XCB_NONE, 0, 0);
+}
+
+bool Xcb::fake_motion(int16_t px, int16_t py, bool relative) {
+  auto x = Use();
+  return x &&
+         FakeInput(*x, XCB_MOTION_NOTIFY, relative,
+                   relative ? XCB_NONE : xcb_setup_roots_iterator(x->setup).data->root, px, py);
+}
+
+void Xcb::release_all_buttons() {
+  for (uint8_t button = 1; button <= 5; ++button) fake_button(button, XCB_BUTTON_RELEASE);
+}
+
+void Xcb::release_stuck_keys() {
+  auto x = Use();
+  if (!x || !QueryExtension(&xcb_input_id, nullptr)) return;
+  XReply<xcb_input_list_input_devices_reply_t> devices(
+      xcb_input_list_input_devices_reply(x->raw, xcb_input_list_input_devices(x->raw), nullptr));
+  if (!devices) return;
+  const auto* infos = xcb_input_list_input_devices_devices(devices.get());
+  auto name = xcb_input_list_input_devices_names_iterator(devices.get());
+  int id = -1;
+  for (int i = 0; name.rem; xcb_str_next(&name), ++i) {
+    std::string_view text(xcb_str_name(name.data),
+                          static_cast<size_t>(xcb_str_name_length(name.data)));
+    if (text.find("XTEST keyboard") != text.npos) id = infos[i].device_id;
+  }
+  if (id < 0) return;
+
+  // The state of a device can be asked only while it is open.
+  XReply<xcb_input_open_device_reply_t> opened(xcb_input_open_device_reply(
+      x->raw, xcb_input_open_device(x->raw, static_cast<uint8_t>(id)), nullptr));
+  XReply<xcb_input_query_device_state_reply_t> state(xcb_input_query_device_state_reply(
+      x->raw, xcb_input_query_device_state(x->raw, static_cast<uint8_t>(id)), nullptr));
+  if (!state) {
+    LogError(LOG_OBJ, "[{}] Failed to query down keys: {}", kTag, "no reply");
+    return;
+  }
+  auto input = xcb_input_query_device_state_classes_iterator(state.get());
+  for (; input.rem; xcb_input_input_state_next(&input)) {
+    if (input.data->class_id != XCB_INPUT_INPUT_CLASS_KEY) continue;
+    const auto* keys = reinterpret_cast<const xcb_input_key_state_t*>(input.data);
+    for (int keycode = 1; keycode < 256; ++keycode) {
+      if (!(keys->keys[keycode / 8] >> (keycode % 8) & 1)) continue;
+      LogInfo(LOG_OBJ, "[{}] Release keycode {}", kTag, keycode);
+      fake_key(static_cast<uint8_t>(keycode), XCB_KEY_RELEASE);
+    }
+  }
+  xcb_input_close_device(x->raw, static_cast<uint8_t>(id));
+  xcb_flush(x->raw);
+}
+
+uint8_t Xcb::get_min_keycode() const {
+  auto x = Use();
+  return x ? x->setup->min_keycode : 0;
+}
+
+uint8_t Xcb::get_max_keycode() const {
+  auto x = Use();
+  return x ? x->setup->max_keycode : 0;
+}
+
+uint8_t Xcb::index_to_keycode(uint8_t index) const {
+  return static_cast<uint8_t>(index + get_min_keycode());
+}
+
+XReply<xcb_get_keyboard_mapping_reply_t> Xcb::get_keyboard_mapping() {
+  auto x = Use();
+  if (!x) return nullptr;
+  const uint8_t first = x->setup->min_keycode;
+  const auto count = static_cast<uint8_t>(x->setup->max_keycode - first + 1);
+  return XReply<xcb_get_keyboard_mapping_reply_t>(xcb_get_keyboard_mapping_reply(
+      x->raw, xcb_get_keyboard_mapping(x->raw, first, count), nullptr));
+}
+
+uint8_t Xcb::get_keysyms_per_keycode() {
+  auto mapping = get_keyboard_mapping();
+  return mapping ? mapping->keysyms_per_keycode : 0;
+}
+
+xcb_keysym_t Xcb::get_keysym(xcb_keycode_t keycode, int column) {
+  auto x = Use();
+  if (!x) return 0;
+  auto symbols = AllocateKeySymbols(x->raw);
+  return symbols ? xcb_key_symbols_get_keysym(symbols.get(), keycode, column) : 0;
+}
+
+xcb_keysym_t Xcb::get_keysym_by_index(uint8_t index) {
+  return get_keysym(index_to_keycode(index), 0);
+}
+
+xcb_keycode_t Xcb::get_keycode(xcb_keysym_t keysym, int* column) {
+  auto x = Use();
+  if (!x) return 0;
+  auto symbols = AllocateKeySymbols(x->raw);
+  if (!symbols) return 0;
+  XReply<xcb_keycode_t> keycodes(xcb_key_symbols_get_keycode(symbols.get(), keysym));
+  if (!keycodes || *keycodes == XCB_NO_SYMBOL) return 0;
+  for (int i = 0; column && i < x->setup->min_keycode; ++i) {
+    if (xcb_key_symbols_get_keysym(symbols.get(), *keycodes, i) != keysym) continue;
+    *column = i;
+    break;
+  }
+  return *keycodes;
+}
+
+bool Xcb::change_keyboard_mapping(uint8_t keycode_count, uint8_t first_keycode,
+                                  uint8_t keysyms_per_keycode, const xcb_keysym_t* keysyms) {
+  auto x = Use();
+  if (!x || keycode_count == 0 || first_keycode == 0 || !keysyms) {
+    LogError(LOG_OBJ, "[{}] change_keyboard_mapping() failed", kTag);
+    return false;
+  }
+  auto cookie = xcb_change_keyboard_mapping_checked(x->raw, keycode_count, first_keycode,
+                                                    keysyms_per_keycode, keysyms);
+  if (XReply<xcb_generic_error_t> error(xcb_request_check(x->raw, cookie)); error) {
+    LogError(LOG_OBJ, "[{}] xcb_change_keyboard_mapping_checked() failed, error_code = {}", kTag,
+             error->error_code);
+    return false;
+  }
+  return true;
+}
+
+bool Xcb::remap_keycode(uint8_t keycode, xcb_keysym_t keysym) {
+  auto x = Use();
+  if (!x) return false;
+  if (keycode < x->setup->min_keycode || keycode > x->setup->max_keycode) {
+    LogError(LOG_OBJ, "[{}] keysym: {} out of range from min: {} to max: {}", kTag, keysym,
+             x->setup->min_keycode, x->setup->max_keycode);
+    return false;
+  }
+  const uint8_t columns = get_keysyms_per_keycode();
+  if (columns == 0) {
+    LogError(LOG_OBJ, "[{}] get_keyboard_mapping() failed", kTag);
+    return false;
+  }
+  const std::vector<xcb_keysym_t> keysyms(columns, keysym);
+  return change_keyboard_mapping(1, keycode, columns, keysyms.data());
+}
+
+uint16_t Xcb::get_repeat_interval() {
+  auto x = Use();
+  if (!x || !QueryExtension(&xcb_xkb_id, nullptr)) return 0;
+  // The server answers nothing of XKB before a client has named its version.
+  XReply<void>(xcb_xkb_use_extension_reply(x->raw, xcb_xkb_use_extension(x->raw, 1, 0), nullptr));
+  XReply<xcb_xkb_get_controls_reply_t> reply(xcb_xkb_get_controls_reply(
+      x->raw, xcb_xkb_get_controls(x->raw, XCB_XKB_ID_USE_CORE_KBD), nullptr));
+  return reply ? reply->repeatInterval : 0;
+}
+
+XReply<xcb_screensaver_query_info_reply_t> Xcb::query_screensaver_info() {
+  auto x = Use();
+  if (!x) return nullptr;
+  return XReply<xcb_screensaver_query_info_reply_t>(xcb_screensaver_query_info_reply(
+      x->raw, xcb_screensaver_query_info(x->raw, x->screen->root), nullptr));
+}
+
+uint32_t Xcb::get_idle_seconds() {
+  auto info = query_screensaver_info();
+  return info ? info->ms_since_user_input / 1000 : 0;
+}
+
+XReply<xcb_get_image_reply_t> Xcb::get_image(uint8_t format, int16_t px, int16_t py, uint16_t width,
+                                             uint16_t height, uint32_t plane_mask) {
+  auto x = Use();
+  if (!x) return nullptr;
+  auto cookie = xcb_get_image(x->raw, format, x->screen->root, px, py, width, height, plane_mask);
+  return XReply<xcb_get_image_reply_t>(xcb_get_image_reply(x->raw, cookie, nullptr));
+}
+
+XReply<xcb_shm_get_image_reply_t> Xcb::shm_get_image(int16_t px, int16_t py, uint16_t width,
+                                                     uint16_t height, uint32_t plane_mask,
+                                                     uint8_t format) {
+  auto x = Use();
+  const uint32_t segment = x ? x->shm_segment.load() : 0;
+  if (segment == 0) return nullptr;
+  auto cookie = xcb_shm_get_image(x->raw, x->screen->root, px, py, width, height, plane_mask,
+                                  format, segment, 0);
+  return XReply<xcb_shm_get_image_reply_t>(xcb_shm_get_image_reply(x->raw, cookie, nullptr));
+}
+
+bool Xcb::shm_attach(int shm_id, bool read_only) {
+  auto x = Use();
+  if (!x) return false;
+  const uint32_t segment = xcb_generate_id(x->raw);
+  auto cookie = xcb_shm_attach_checked(x->raw, segment, static_cast<uint32_t>(shm_id), read_only);
+  if (XReply<xcb_generic_error_t> error(xcb_request_check(x->raw, cookie)); error) {
+    x->shm_segment = 0;
+    LogError(LOG_OBJ, "[{}] xcb_shm_attach_checked() failed, shm_id = {}, shm_segment_ = {}", kTag,
+             shm_id, segment);
+    return false;
+  }
+  x->shm_segment = segment;
+  LogDebug(LOG_OBJ, "[{}] xcb_shm_attach_checked() succeeded, shm_id = {}, shm_segment_ = {}", kTag,
+           shm_id, segment);
+  return true;
+}
+
+bool Xcb::shm_detach() {
+  auto x = Use();
+  const uint32_t segment = x ? x->shm_segment.exchange(0) : 0;
+  if (segment == 0) return false;
+  if (XReply<xcb_generic_error_t> error(
+          xcb_request_check(x->raw, xcb_shm_detach_checked(x->raw, segment)));
+      error) {
+    LogError(LOG_OBJ, "[{}] xcb_shm_detach_checked() failed, shm_segment_ = {}", kTag, segment);
+    return false;
+  }
+  return true;
+}
+
+XReply<xcb_xfixes_get_cursor_image_reply_t> Xcb::get_cursor_image() {
+  auto x = Use();
+  if (!x) return nullptr;
+  return XReply<xcb_xfixes_get_cursor_image_reply_t>(
+      xcb_xfixes_get_cursor_image_reply(x->raw, xcb_xfixes_get_cursor_image(x->raw), nullptr));
+}
