@@ -49,9 +49,9 @@ qm_package(gtk gtk+-3.0)
 qm_package(proxy libproxy-1.0)
 
 add_library(yuv INTERFACE)
-target_link_libraries(yuv INTERFACE yuv)
+target_link_libraries(yuv INTERFACE -lyuv) # plain "yuv" would name the target itself
 add_library(pam INTERFACE)
-target_link_libraries(pam INTERFACE pam)
+target_link_libraries(pam INTERFACE -lpam)
 
 find_package(nlohmann_json REQUIRED)
 add_library(json INTERFACE)

@@ -130,7 +130,7 @@ void CaptorVideoX11::Run() {
     return;
   }
   TakeMonitor(monitor);
-  if (!Connect()) {
+  if (!ConnectDisplay()) {
     LogError(LOG_QMF, "[{}] [{}, {}] init_xcb() failed", kTag, session_index(), display_index_);
     return;
   }
@@ -165,7 +165,7 @@ void CaptorVideoX11::Run() {
   }
 }
 
-bool CaptorVideoX11::Connect() {
+bool CaptorVideoX11::ConnectDisplay() {
   picture_.Release();
   if (!xcb_.connect()) {
     LogError(LOG_QMF, "[{}] [{}, {}] init_xcb: failed to connect X server", kTag, session_index(),
@@ -201,7 +201,7 @@ bool CaptorVideoX11::DisplayReady() {
     xcb_.shm_detach();
     xcb_.disconnect();
     picture_.Release();
-  } else if (Connect()) {
+  } else if (ConnectDisplay()) {
     reinit_pending_ = true;
   }
   return false;

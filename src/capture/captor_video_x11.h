@@ -58,7 +58,7 @@ class CaptorVideoX11 : public CaptorVideo, public CBaseThread {
  private:
   using Clock = std::chrono::steady_clock;
 
-  bool Connect();
+  bool ConnectDisplay();
   /// Waits while the display is away; false when there is nothing to capture yet.
   bool DisplayReady();
   bool GetMonitor(MonitorView* monitor);

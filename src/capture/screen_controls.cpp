@@ -17,6 +17,7 @@ constexpr char kBlankedKey[] = "ScreenBrightnessModified";
 constexpr char kSavedModeKey[] = "SavedMonitorMode";
 constexpr auto kBlankInterval = 10s;
 constexpr auto kLockInterval = 60s;
+constexpr auto kGiveBackRetry = 2s;
 constexpr double kWantedRate = 60;
 
 }  // namespace
@@ -161,7 +162,7 @@ void ScreenMgr::SetBlankScreen(bool on) {
   } else if (SwitchBlank(false)) {
     registry.RemoveKey(kBlankedKey);
   } else if (stop_ || !started_) {
-    Arm(blank_screen_timer_, kBlankInterval, &ScreenMgr::RetryGiveBack);
+    Arm(blank_screen_timer_, kGiveBackRetry, &ScreenMgr::RetryGiveBack);
   }
 }
 

@@ -147,6 +147,7 @@ class Xcb {
                                                   uint8_t format);
   bool shm_attach(int shm_id, bool read_only);
   bool shm_detach();
+  /// The server answers only a connection that has asked for the version of XFIXES.
   XReply<xcb_xfixes_get_cursor_image_reply_t> get_cursor_image();
 
   // Monitors. An index is a position in the last result of update_outputs.

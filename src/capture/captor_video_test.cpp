@@ -1,0 +1,326 @@
+// Captor, filter and screen manager together on real X servers, with a small encoder that
+// converts each frame and keeps the planes.
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+#include <deque>
+#include <filesystem>
+#include <thread>
+
+#include "base/registry.h"
+#include "capture/captor_video_x11.h"
+#include "capture/screen_mgr.h"
+#include "capture/testing/x_server.h"
+#include "capture/video_filter.h"
+#include "transport/socket_stream_virtual.h"
+#include "transport/testing/memory_link.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+struct Colour {
+  int red, green, blue;
+};
+
+struct Picture {
+  int display_id = 0;
+  int type = 0;
+  int width = 0;
+  int height = 0;
+  bool full_colour = false;
+  std::vector<uint8_t> y, u, v;
+
+  Colour At(int column, int row) const {
+    const auto index = [](int c, int r, int stride) { return static_cast<size_t>(r * stride + c); };
+    const size_t chroma =
+        full_colour ? index(column, row, width) : index(column / 2, row / 2, width / 2);
+    const double luma = 1.164 * (y[index(column, row, width)] - 16);
+    const double cb = u[chroma] - 128, cr = v[chroma] - 128;
+    return {static_cast<int>(luma + 1.596 * cr), static_cast<int>(luma - 0.392 * cb - 0.813 * cr),
+            static_cast<int>(luma + 2.017 * cb)};
+  }
+};
+
+testing::AssertionResult Shows(const Picture& picture, int column, int row, uint32_t colour) {
+  const Colour seen = picture.At(column, row);
+  const int wanted[] = {static_cast<int>(colour >> 16 & 255), static_cast<int>(colour >> 8 & 255),
+                        static_cast<int>(colour & 255)};
+  if (std::abs(seen.red - wanted[0]) < 8 && std::abs(seen.green - wanted[1]) < 8 &&
+      std::abs(seen.blue - wanted[2]) < 8)
+    return testing::AssertionSuccess();
+  return testing::AssertionFailure() << "(" << column << ", " << row << ") shows " << seen.red
+                                     << " " << seen.green << " " << seen.blue;
+}
+
+/// Converts on its own thread, as real encoders do.
+class TestEncoder : public CMMObj {
+ public:
+  explicit TestEncoder(CBaseObj* captor) : CMMObj(nullptr), filter_(this) {
+    SetOwnThread(true);
+    SetSource(captor);
+    filter_.SetSource(this);
+    thread_ = std::thread([this] { Run(); });
+  }
+  ~TestEncoder() override {
+    {
+      std::lock_guard lock(mutex_);
+      stop_ = true;
+    }
+    changed_.notify_all();
+    thread_.join();
+  }
+
+  void EventToSink(MediaPkg*) override {}
+  void EventToSource() override { CMMObj::EventToSource(); }
+  void HandleEvent(const ObjEvent* event) override {
+    if (event->type == E_MEDIA_CONSUMED) {
+      EventToSource();
+    } else if (event->type == E_VIDEO_RECONFIG) {
+      filter_.HandleEvent(event);
+      config_ = *EventData<VideoConfig>(*event);
+      ++configurations_;
+    } else if (event->type == E_MEDIA_DATA) {
+      std::lock_guard lock(mutex_);
+      frame_ = EventData<MediaPkg>(*event);
+      changed_.notify_all();
+    }
+  }
+
+  /// The next picture that `accept` takes.
+  template <typename Accept>
+  std::optional<Picture> Next(Accept accept, std::chrono::seconds limit = 10s) {
+    std::unique_lock lock(mutex_);
+    const auto end = std::chrono::steady_clock::now() + limit;
+    while (true) {
+      if (!changed_.wait_until(lock, end, [&] { return !pictures_.empty(); })) return {};
+      Picture picture = std::move(pictures_.front());
+      pictures_.pop_front();
+      if (accept(picture)) return picture;
+    }
+  }
+  std::optional<Picture> Next() {
+    return Next([](const Picture&) { return true; });
+  }
+  size_t pending() {
+    std::lock_guard lock(mutex_);
+    return pictures_.size();
+  }
+  int configurations() const { return configurations_; }
+
+ private:
+  void Run() {
+    while (true) {
+      std::unique_lock lock(mutex_);
+      changed_.wait(lock, [this] { return stop_ || frame_; });
+      if (stop_) return;
+      const MediaPkg* frame = std::exchange(frame_, nullptr);
+      lock.unlock();
+      while (ProcessEvent()) {
+      }
+      Picture picture{frame->display_id, frame->type, static_cast<int>(config_.DstWidth),
+                      static_cast<int>(config_.DstHeight), config_.Csp == VIDEO_CSP_I444};
+      const size_t size = size_t{config_.DstWidth} * config_.DstHeight;
+      picture.y.resize(size);
+      picture.u.resize(picture.full_colour ? size : size / 4);
+      picture.v.resize(picture.u.size());
+      uint8_t* planes[] = {picture.y.data(), picture.u.data(), picture.v.data()};
+      ASSERT_EQ(filter_.FilterDo(32, frame->data, planes), 0);
+      lock.lock();
+      pictures_.push_back(std::move(picture));
+      changed_.notify_all();
+    }
+  }
+
+  CVideoFilterLibyuv filter_;
+  VideoConfig config_;
+  std::atomic<int> configurations_ = 0;
+  std::mutex mutex_;  // guards all below
+  std::condition_variable changed_;
+  const MediaPkg* frame_ = nullptr;
+  std::deque<Picture> pictures_;
+  bool stop_ = false;
+  std::thread thread_;
+};
+
+class CaptorTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    directory_ = std::filesystem::temp_directory_path() / ("captor." + std::to_string(getpid()));
+    Registry::Instance().SetPath(directory_ / "global.conf");
+    GLOBAL_ASIO = std::make_shared<BoostAsio>("asio", 2);
+  }
+  void TearDown() override {
+    viewer_->Close();
+    encoders_.clear();
+    captors_.clear();
+    ScreenMgr::SetInstance(nullptr);
+    GLOBAL_ASIO.reset();
+    std::filesystem::remove_all(directory_);
+  }
+
+  void StartScreen(bool multi_window = false) {
+    auto screen = std::make_shared<ScreenMgr>(GLOBAL_ASIO, multi_window);
+    ASSERT_TRUE(screen->IsReady());
+    ScreenMgr::SetInstance(screen);
+    screen->Start();
+    env_ = std::make_shared<CEnvData>(Xcb::ProbeScreen());
+    auto [host, viewer] = MemoryLink::Make();
+    viewer_ = viewer;
+    env_->video_stream_ = std::make_shared<socket_stream_virtual>(TLV_VIDEO1, host, true);
+    env_->current_size_ = env_->initial_size_ = {1024, 768};  // the viewer's, unlike the screen's
+  }
+
+  TestEncoder& StartCaptor(uint32_t index = 0, bool cursor = false) {
+    auto captor = std::make_shared<CaptorVideoX11>(nullptr);
+    captor->Bind(env_, index, cursor);
+    encoders_.push_back(std::make_shared<TestEncoder>(captor.get()));
+    captor->Connect("VideoReconfig", encoders_.back().get());
+    captor->SetSink(encoders_.back().get());
+    EXPECT_EQ(captor->Init(), 0);
+    EXPECT_EQ(captor->Start(), 0);
+    captors_.push_back(captor);
+    return *encoders_.back();
+  }
+
+  void SendToken(uint32_t token) { viewer_->SendTlvData(TLV_VIDEO1, &token, sizeof token); }
+  /// The viewer asks for the next picture and gets it.
+  std::optional<Picture> Fetch(TestEncoder& encoder, uint32_t token = 0x12340000) {
+    SendToken(token);
+    return encoder.Next();
+  }
+
+  std::filesystem::path directory_;
+  std::shared_ptr<CEnvData> env_;
+  std::shared_ptr<MemoryLink> viewer_;
+  std::vector<std::shared_ptr<TestEncoder>> encoders_;
+  std::vector<std::shared_ptr<CaptorVideoX11>> captors_;
+};
+
+TEST_F(CaptorTest, PictureIsTrueInEverySizeDepthAndColourSpace) {
+  struct Case {
+    int width, height, depth, profile;
+  };
+  for (const Case& c : {Case{1280, 720, 24, 0}, Case{1366, 768, 24, 3}, Case{1367, 769, 24, 0},
+                        Case{801, 601, 24, 3}, Case{1280, 720, 30, 0}, Case{5120, 1440, 24, 0}}) {
+    SCOPED_TRACE(testing::Message()
+                 << c.width << "x" << c.height << " depth " << c.depth << " profile " << c.profile);
+    auto server = XServer::Virtual(c.width, c.height, c.depth);
+    server->Paint(0, 0, c.width / 2, c.height, 0xE02040);
+    server->Paint(c.width / 2, 0, c.width / 2 + 1, c.height, 0x2060D0);
+    StartScreen();
+    env_->encoder_profile_ = static_cast<uint32_t>(c.profile);
+    auto& encoder = StartCaptor();
+    const auto picture = Fetch(encoder);
+    ASSERT_TRUE(picture);
+    const double scale = c.width > 4096 ? c.width / 4096.0 : 1;
+    EXPECT_EQ(picture->width, static_cast<int>(c.width / scale) & ~1);
+    EXPECT_EQ(picture->height, static_cast<int>(c.height / scale) & ~1);
+    EXPECT_EQ(picture->type, c.profile == 3 ? 17 : 1);
+    const int middle = picture->width / 2, bottom = picture->height - 1;
+    EXPECT_TRUE(Shows(*picture, 0, 0, 0xE02040));
+    EXPECT_TRUE(Shows(*picture, middle - 4, bottom, 0xE02040));
+    EXPECT_TRUE(Shows(*picture, middle + 4, 0, 0x2060D0));
+    EXPECT_TRUE(Shows(*picture, picture->width - 1, bottom, 0x2060D0));
+    EXPECT_EQ(encoder.configurations(), 1);
+    EXPECT_EQ(Fetch(encoder)->type, c.profile == 3 ? 16 : 0);
+    viewer_->Close();
+    encoders_.clear();
+    captors_.clear();
+    ScreenMgr::SetInstance(nullptr);
+  }
+}
+
+TEST_F(CaptorTest, EveryPictureIsPaidForAndFresh) {
+  auto server = XServer::Virtual(640, 480);
+  StartScreen();
+  auto& encoder = StartCaptor();
+  for (uint32_t colour : {0xFF0000u, 0x00FF00u, 0x0000FFu}) {
+    std::this_thread::sleep_for(100ms);  // the captor waits for the token meanwhile
+    EXPECT_EQ(encoder.pending(), 0u);
+    server->Paint(0, 0, 640, 480, colour);
+    const auto picture = Fetch(encoder);
+    ASSERT_TRUE(picture);
+    EXPECT_TRUE(Shows(*picture, 320, 240, colour));
+  }
+}
+
+TEST_F(CaptorTest, OverlappingAcknowledgementsGiveCredit) {
+  auto server = XServer::Virtual(640, 480);
+  StartScreen();
+  env_->overlapping_ack_ = true;
+  env_->UpdateVideoCfg(0, [](VideoCfg& cfg) { cfg.unacknowledged = -1; });
+  auto& encoder = StartCaptor();
+  for (int i = 0; i < 4; ++i) ASSERT_TRUE(encoder.Next()) << i;
+  EXPECT_FALSE(encoder.Next([](auto&) { return true; }, 1s));
+  ASSERT_TRUE(Fetch(encoder));
+}
+
+TEST_F(CaptorTest, ScaleTokensScaleWithoutBlockingTheSession) {
+  auto server = XServer::Virtual(1280, 720);
+  server->Paint(0, 0, 640, 720, 0x40C040);
+  StartScreen();
+  auto& encoder = StartCaptor();
+  ASSERT_TRUE(Fetch(encoder));
+  const auto half = Fetch(encoder, 0x12340013);
+  ASSERT_TRUE(half);
+  EXPECT_EQ(half->width, 640);
+  EXPECT_TRUE(Shows(*half, 310, 359, 0x40C040));
+  // The captor holds the hand-over while it waits for the next token.
+  env_->SetFps(20, 25, 0);
+  EXPECT_EQ(env_->GetVideoCfg(0).fps, 25);
+  EXPECT_EQ(Fetch(encoder, 0x12340011)->width, 1280);
+  EXPECT_EQ(env_->GetVideoCfg(0).fps, 20);
+}
+
+TEST_F(CaptorTest, ResolutionChangeInTheMiddleOfASession) {
+  auto server = XServer::Dummy(1);
+  StartScreen();
+  auto& encoder = StartCaptor();
+  EXPECT_EQ(Fetch(encoder)->width, 1920);
+  auto screen = ScreenMgr::Instance();
+  screen->SaveActiveMonitor();
+  ASSERT_TRUE(screen->SetMonitorResolution(1280, 1024, false));
+  server->Paint(0, 0, 1280, 1024, 0x808020);
+  std::optional<Picture> picture;
+  for (int i = 0; i < 200 && (!picture || picture->width != 1280); ++i) picture = Fetch(encoder);
+  ASSERT_TRUE(picture);
+  EXPECT_EQ(picture->width, 1280);
+  EXPECT_EQ(picture->height, 1024);
+  EXPECT_EQ(picture->type, 1);
+  EXPECT_TRUE(Shows(*picture, 1279, 1023, 0x808020));
+  MonitorInfo monitor;
+  ASSERT_TRUE(screen->GetActiveMonitorInfo(&monitor));
+  EXPECT_EQ(monitor.border.scale_x, 1.0f);
+}
+
+TEST_F(CaptorTest, EachMonitorHasItsOwnStream) {
+  auto server = XServer::Dummy(2);
+  server->Paint(0, 0, 1920, 1080, 0xC00000);
+  server->Paint(1920, 0, 1920, 1080, 0x0000C0);
+  StartScreen(true);
+  auto screen = ScreenMgr::Instance();
+  ASSERT_TRUE(screen->SetActiveMonitorWithId(kMultiWindowMonitorId));
+  env_->SetVideoMonitors({{1920, 1080}, {1920, 1080}});
+  auto& left = StartCaptor(0);
+  auto& right = StartCaptor(1);
+  for (int i = 0; i < 6; ++i) SendToken(0x12340000);
+  const auto left_picture = left.Next(), right_picture = right.Next();
+  ASSERT_TRUE(left_picture && right_picture);
+  EXPECT_EQ(left_picture->display_id, 1);
+  EXPECT_EQ(right_picture->display_id, 2);
+  EXPECT_TRUE(Shows(*left_picture, 1000, 500, 0xC00000));
+  EXPECT_TRUE(Shows(*right_picture, 1000, 500, 0x0000C0));
+}
+
+TEST_F(CaptorTest, StopsWhileItWaitsForTheViewer) {
+  auto server = XServer::Virtual(640, 480);
+  StartScreen();
+  StartCaptor();
+  std::this_thread::sleep_for(100ms);
+  const auto start = std::chrono::steady_clock::now();
+  captors_[0]->Stop();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
+}
+
+}  // namespace
