@@ -175,7 +175,7 @@ bool CaptorVideoX11::ConnectDisplay() {
   LogDebug(LOG_QMF, "[{}] [{}, {}] init_xcb: X server connected", kTag, session_index(),
            display_index_);
   // Asked here, because the session may have moved to a server of another depth.
-  depth_ = xcb_.get_root_depth();
+  depth_ = xcb_.get_root_bits_per_pixel() == 8 * kBytesPerPixel ? xcb_.get_root_depth() : 0;
   red_is_high_ = xcb_.get_root_red_mask() > 0xFFFF;
   if (!xcb_.query_xfixes_version())
     LogWarning(LOG_QMF, "[{}] [{}, {}] Missing XFixes extesion!", kTag, session_index(),
@@ -307,7 +307,7 @@ bool CaptorVideoX11::CaptureFrame() {
 const uint8_t* CaptorVideoX11::Grab() {
   constexpr uint32_t kAllPlanes = ~0u;
   const size_t size = size_t{monitor_.width} * monitor_.height * kBytesPerPixel;
-  if (size > picture_.size() ||
+  if (depth_ == 0 || size > picture_.size() ||
       !xcb_.shm_get_image(static_cast<int16_t>(monitor_.x), static_cast<int16_t>(monitor_.y),
                           static_cast<uint16_t>(monitor_.width),
                           static_cast<uint16_t>(monitor_.height), kAllPlanes,

@@ -75,8 +75,8 @@ class CaptorVideoX11 : public CaptorVideo, public CBaseThread {
   Xcb xcb_;
   SharedPicture picture_;
   std::vector<uint8_t> converted_;  // of a 30-bit screen
-  int depth_ = 0;
-  bool red_is_high_ = false;  // in 30-bit pixels
+  int depth_ = 0;                   // 0: pixels that this class can't read
+  bool red_is_high_ = false;        // in 30-bit pixels
 
   MonitorView monitor_;  // what buffers and configuration fit
   std::atomic<bool> reinit_pending_ = false;

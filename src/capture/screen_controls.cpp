@@ -114,7 +114,10 @@ void ScreenMgr::RestoreMonitorResolution() {
   if (saved_mode_.monitor.empty() || owner.greeter || owner.uid != saved_mode_.uid) return;
   if (saved_mode_.set_mode != 0) {
     // The list may be older than our own change.
-    if (!RebuildMonitors(nullptr)) return;
+    if (!RebuildMonitors(nullptr)) {
+      ArmGiveBack();
+      return;
+    }
     RestoreMode();
   }
   ForgetSavedMode();
@@ -161,8 +164,8 @@ void ScreenMgr::SetBlankScreen(bool on) {
     if (blanked || registry.WriteInt(kBlankedKey, 1)) SwitchBlank(true);
   } else if (SwitchBlank(false)) {
     registry.RemoveKey(kBlankedKey);
-  } else if (stop_ || !started_) {
-    Arm(blank_screen_timer_, kGiveBackRetry, &ScreenMgr::RetryGiveBack);
+  } else {
+    ArmGiveBack();
   }
 }
 
@@ -179,10 +182,15 @@ bool ScreenMgr::SwitchBlank(bool on) {
   return reached;
 }
 
+void ScreenMgr::ArmGiveBack() {
+  // A running object tries again with its own timer.
+  if (stop_ || !started_) Arm(blank_screen_timer_, kGiveBackRetry, &ScreenMgr::RetryGiveBack);
+}
+
 void ScreenMgr::RetryGiveBack() {
-  if (xcb_.has_error()) xcb_.connect();
+  if (xcb_.has_error()) ConnectXServer();
   UpdateMonitorInfo();
-  SetBlankScreen(false);
+  GiveBack();
 }
 
 void ScreenMgr::OnBlankScreenTimer() {

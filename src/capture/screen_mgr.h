@@ -157,6 +157,8 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   void PostClipboardChange();
   void RefreshMonitors();
   void GrabDevices();
+  /// Tries GiveBack again and again until the display can be reached.
+  void ArmGiveBack();
   void RetryGiveBack();
 
   /// Both run the task on the pool if the object still lives then.

@@ -1,13 +1,12 @@
 #include "capture/screen_mgr.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/wait.h>
 
 #include <filesystem>
 #include <fstream>
-#include <future>
-#include <set>
 
 #include "base/byte_reader.h"
 #include "base/process.h"
@@ -225,12 +224,22 @@ TEST_F(ScreenMgrTest, GivesTheScreenBackOnceItCanBeReached) {
     xcb.apply_output_gamma(&monitor);
   }
   Registry::Instance().WriteInt("ScreenBrightnessModified", 1);
+  {
+    // As the kill left it: 1280x1024 for the user's 1920x1080.
+    Xcb xcb;
+    xcb.connect();
+    const MonitorInfo monitor = xcb.update_outputs().at(0);
+    const uint32_t mode = xcb.find_output_mode(0, 1280, 1024, 60);
+    ASSERT_TRUE(xcb.set_monitor_mode(0, mode));
+    Registry::Instance().WriteString("SavedMonitorMode",
+                                     fmt::format("0 {} {} DUMMY0", monitor.mode, mode));
+  }
   SetProcessEnv("DISPLAY", ":54321");
   auto screen = MakeScreen();
   EXPECT_FALSE(screen->IsReady());
   screen->GiveBack();
   SetProcessEnv("DISPLAY", display);
-  EXPECT_TRUE(Eventually([] { return Brightness() > 0.9f; }, 15s));
+  EXPECT_TRUE(Eventually([] { return Brightness() > 0.9f && Width() == 1920; }));
 }
 
 TEST_F(ScreenMgrTest, FollowsTheUserToAnotherDisplay) {
