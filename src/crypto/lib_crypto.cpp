@@ -201,10 +201,13 @@ void LIB_CRYPTO::InitFIPS(const std::string& program_directory) {
   SetProviderPath(context, program_directory);
   const std::string config = Join(program_directory, "config/ssl/openssl-fips.cnf");
   ERR_clear_error();
-  if (OSSL_LIB_CTX_load_config(context, config.c_str()) == 1)
+  if (OSSL_LIB_CTX_load_config(context, config.c_str()) == 1) {
     LogInfo(LOG_OBJ, "[{}] [FIPS] Loaded {}", kTag, config);
-  else
+  } else {
     LogError(LOG_OBJ, "[{}] [FIPS] Failed loading {}: {}", kTag, config, LastError());
+    // Else OpenSSL would fall back to ordinary algorithms, and nobody would notice.
+    OSSL_PROVIDER_load(context, "null");
+  }
   LogInfo(LOG_OBJ, "[{}] FIPS library context ({}) loaded providers:{}", kTag, fmt::ptr(context),
           LoadedProviders(context));
 
