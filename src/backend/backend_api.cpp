@@ -47,6 +47,12 @@ bool HasControlCharacter(const std::string& text) {
                      [](unsigned char c) { return c < ' ' || c == 0x7F; });
 }
 
+/// A proxy's demand for credentials, in the words of older and of newer releases of curl.
+bool ProxyRefused(const std::string& error) {
+  return error.find("Received HTTP code 407 from proxy after CONNECT") != std::string::npos ||
+         error.find("CONNECT tunnel failed, response 407") != std::string::npos;
+}
+
 /// Header lines that the back end's policy asks for, and the "From" line that lists them.
 void AddCustomHeaders(std::vector<std::string>& headers) {
   const std::string setting = Registry::Instance().ReadString("CustomHttpHeader");
@@ -100,9 +106,7 @@ int CBackendApi::Send(std::string& error, uint32_t& http_status, std::string& re
   const int result = curl_.Run(error, http_status, response);
 
   // Nobody said yet how this proxy authenticates: Basic was a guess.
-  if (!curl_.proxy.auth_scheme.empty() ||
-      error.find("Received HTTP code 407 from proxy after CONNECT") == std::string::npos)
-    return result;
+  if (!curl_.proxy.auth_scheme.empty() || !ProxyRefused(error)) return result;
   curl_.proxy.auth_scheme = "ntlm";
   const int retried = curl_.Run(error, http_status, response);
   if (http_status == 200) {

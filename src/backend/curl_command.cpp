@@ -42,7 +42,7 @@ std::string Quote(const std::string& text) {
 
 /// One line of curl's configuration.
 std::string ConfigLine(const std::string& option, const std::string& value) {
-  std::string line = option + " = \"";
+  std::string line = option + " \"";
   for (char c : value) {
     switch (c) {
       case '\\':

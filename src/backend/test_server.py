@@ -5,7 +5,7 @@ to {"status", "body", "headers", "silent"}; "@last" in a body is the path's last
 request becomes a line of DIRECTORY/requests. The proxy wants the account User:Password, as
 "proxy" in answers.json says: "basic", "ntlm" or neither.
 
-Writes both ports to standard output and ends when its standard input is closed.
+Writes both ports to DIRECTORY/ports and ends when its standard input is closed.
 """
 
 import base64
@@ -138,5 +138,7 @@ context.load_cert_chain(pki.server("*.quillmere.test"))
 cloud.socket = context.wrap_socket(cloud.socket, server_side=True, do_handshake_on_connect=False)
 for server in cloud, proxy:
     threading.Thread(target=server.serve_forever, daemon=True).start()
-print(cloud.server_port, proxy.server_port, flush=True)
+with open(directory + "/ports.new", "w") as file:
+    print(cloud.server_port, proxy.server_port, file=file)
+os.rename(directory + "/ports.new", directory + "/ports")
 sys.stdin.read()
