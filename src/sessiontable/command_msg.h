@@ -1,0 +1,65 @@
+#pragma once
+
+#include <array>
+#include <bit>
+#include <cstdint>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+/// What a record of the command channel asks for. Those with another plugin than 0 are ignored.
+enum CommandMsgType : uint16_t {
+  CMD_TRANSFER_CONFIG = 0,
+  CMD_KEEP_ALIVE = 1,  // comes back unchanged
+  CMD_FRAME_RATE = 2,
+  CMD_CURSOR_BLENDING = 3,
+  CMD_CURSOR_BLENDING_CAP = 4,
+  CMD_CLIENT_INFO = 6,
+  CMD_DISCONNECT = 7,  // either side leaves; wparam: the host's reason
+  CMD_REQ_EXIT = 8,
+  CMD_SEND_ICON_START = 13,
+  CMD_SEND_ICON_STOP = 14,
+  CMD_HOST_REQUEST = 17,
+  CMD_SESSION_ID = 18,
+  CMD_HOTSWAP = 21,
+  CMD_CLIENT_REQUEST = 23,
+  CMD_SET_ACTIVE_DISPLAY = 26,
+  CMD_MICROPHONE_STATUS = 27,
+  CMD_DEVICE_REDIRECTION = 28,
+  CMD_PASTE_KEYSTROKE_CONTROL = 31,
+  CMD_FILE_TRANSFER_CONTROL = 33,
+  CMD_CLIPBOARD_SYNC_CONTROL = 34,
+  CMD_CLIPBOARD_SYNC_STATUS = 35,
+  CMD_REMOTE_CONTROL_STATUS = 37,
+  CMD_FILE_TRANSFER_STATUS = 99,
+  CMD_FILE_OPEN = 100,
+  CMD_FILE_CANCEL = 101,
+};
+
+/// wparam of CMD_CLIENT_REQUEST; the value is in lparam.
+enum ClientRequest : uint32_t {
+  CLIENT_REQ_DISPLAY = 5,
+  CLIENT_REQ_BLANK_SCREEN = 6,
+  CLIENT_REQ_LOCK_INPUT = 7,
+  CLIENT_REQ_SYNC_KEYBOARD_LOCK = 10,
+  CLIENT_REQ_SET_ENCODER_PROFILE = 11,
+};
+
+/// One record of the command channel, in both directions: 64 bytes, little-endian. Each travels
+/// in a frame of its own; what a short one lacks is zero.
+struct CommandMsg {
+  uint16_t plugin = 0;
+  uint16_t type = 0;
+  uint32_t wparam = 0;
+  uint32_t lparam = 0;
+  std::array<char, 52> data{};
+
+  /// The text in `data`, up to its NUL or the end.
+  std::string text() const { return {data.data(), strnlen(data.data(), data.size())}; }
+  /// Cuts a longer text; always leaves a NUL.
+  void set_text(std::string_view text) {
+    data.fill(0);
+    text.substr(0, data.size() - 1).copy(data.data(), data.size() - 1);
+  }
+};
+static_assert(sizeof(CommandMsg) == 64 && std::endian::native == std::endian::little);

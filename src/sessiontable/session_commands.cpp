@@ -1,0 +1,119 @@
+#include "base/logger.h"
+#include "desktop/active_session_monitor.h"
+#include "sessiontable/session.h"
+
+namespace {
+
+constexpr char kTag[] = "SessionMgr";
+/// The last state of the back-end machine before the login is complete.
+constexpr int kLoggingIn = 4;
+constexpr int kPolicyUpdate = 5;
+constexpr int kForceRestart = 7;
+constexpr int kDisconnectNotify = 14;
+constexpr int kReasonBackend = 3;
+
+// Redirection modes
+constexpr int kRedirectRefused = 1;
+constexpr int kRedirectNothing = 2;
+constexpr int kRedirectHid = 0x08;
+constexpr int kRedirectPrinters = 0x10;
+constexpr int kRedirectCardReaders = 0x20;
+
+}  // namespace
+
+bool Session::HandleCommands(const Json& answer) {
+  const Json& commands = JsonMember(answer, "commands");
+  if (commands.is_null()) return false;
+  if (JsonToBool(JsonMember(commands, "force_logoff"))) return ForceLogoff();
+
+  bool handled = false;
+  if (JsonToBool(JsonMember(commands, "force_disconn"))) {
+    LogInfo(LOG_QMF, "[{}] Command force_disconn", kTag);
+    if (started_) links_->DisconnectAll(kReasonBackend);
+    handled = true;
+  }
+  if (JsonToBool(JsonMember(commands, "update_policy"))) {
+    LogInfo(LOG_QMF, "[{}] Command update_policy", kTag);
+    if (links_->BackendState() > kLoggingIn) {
+      links_->SignalBackend(kPolicyUpdate);
+      handled = true;
+    }
+  }
+  if (std::string url = JsonToString(JsonMember(commands, "chat_transcript")); !url.empty()) {
+    const auto desktop = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
+    UpdateTranscript([&](ChatTranscript& transcript) {
+      transcript.url = std::move(url);
+      transcript.path = fmt::format("{}/chat_transcript_{}.txt", desktop.xdg_runtime_dir, id());
+    });
+  }
+  return handled;
+}
+
+bool Session::ForceLogoff() {
+  LogInfo(LOG_QMF, "[{}] Command force_logoff", kTag);
+  if (links_->BackendState() <= kLoggingIn) return false;
+  links_->SignalBackend(started_ ? kDisconnectNotify : kForceRestart);
+  links_->ForceRestart();
+  return true;
+}
+
+bool Session::ApplyPermission(const Json& answer) {
+  const Json& member = JsonMember(JsonMember(answer, "commands"), "aggregate_permission");
+  if (member.is_null()) return false;
+  const std::string text = JsonToString(member);
+  if (text == permission().text()) return false;
+  SessionPermission permission;
+  if (!permission.SetFromHex(text)) {
+    LogError(LOG_QMF, "[{}] SESSION ({}) failed parsing aggregate_permission = {}", kTag, id(),
+             text);
+    return false;
+  }
+  LogInfo(LOG_QMF, "[{}] SESSION ({}) aggregate_permission = {}", kTag, id(), text);
+  {
+    std::lock_guard lock(mutex_);
+    permission_ = permission;
+  }
+  if (IsRemoteSession()) ApplyToRemoteSession(permission);
+  if (category_ == SESSION_FILE) ApplyToFileSession();
+  return permission.Any();
+}
+
+void Session::ApplyToRemoteSession(const SessionPermission& permission) {
+  const auto allowed = [&permission](size_t bit) { return permission.Test(bit); };
+  const int session = static_cast<int>(handle_);
+  links_->UpdateFileTransferStatus(allowed(PERMIT_FILE_TRANSFER), session);
+  links_->SendClipboardSyncStatus(allowed(PERMIT_CLIPBOARD), session);
+  links_->SendPasteKeystrokeControl(allowed(PERMIT_PASTE_KEYSTROKES), session);
+  links_->EnableRemotePrint(allowed(PERMIT_PRINT), session);
+  links_->EnableRemoteMic(allowed(PERMIT_MICROPHONE), session);
+  links_->EnableRemoteControl(allowed(PERMIT_REMOTE_CONTROL), session);
+  links_->SendFileTransferControl(allowed(PERMIT_FILE_UPSTREAM), allowed(PERMIT_FILE_DOWNSTREAM),
+                                  session);
+  links_->SendClipboardSyncControl(allowed(PERMIT_CLIPBOARD_UPSTREAM),
+                                   allowed(PERMIT_CLIPBOARD_DOWNSTREAM), session);
+
+  int mode = (allowed(PERMIT_HID_REDIRECTION) ? kRedirectHid : 0) |
+             (allowed(PERMIT_PRINTER_REDIRECTION) ? kRedirectPrinters : 0) |
+             (allowed(PERMIT_CARD_READER_REDIRECTION) ? kRedirectCardReaders : 0);
+  if (mode == 0) {
+    mode = kRedirectNothing;
+  } else if (!links_->CanRedirectDevices(viewer().usb_op)) {
+    mode = kRedirectRefused;
+  }
+  if (redirection_mode_.exchange(mode) != mode) links_->SendDeviceRedirectionStatus(id());
+}
+
+void Session::ApplyToFileSession() {
+  if (pool_->stopped()) return;
+  // The channel comes into being only after this report.
+  auto timer =
+      std::make_shared<boost::asio::steady_timer>(pool_->context(), std::chrono::milliseconds(500));
+  timer->async_wait([timer, weak = weak_from_this()](const boost::system::error_code& error) {
+    auto live = error ? nullptr : weak.lock();
+    if (!live) return;
+    const SessionPermission permission = live->permission();
+    live->links_->SetFileTransferControl(permission.Test(PERMIT_FILE_UPSTREAM),
+                                         permission.Test(PERMIT_FILE_DOWNSTREAM),
+                                         static_cast<int>(live->handle_));
+  });
+}

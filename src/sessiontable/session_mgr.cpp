@@ -1,0 +1,135 @@
+#include "sessiontable/session_mgr.h"
+
+#include "dbus/service.h"
+
+SessionMgr& SessionMgr::Instance() {
+  static auto* const instance = new SessionMgr;
+  return *instance;
+}
+
+SessionMgr::SessionMgr() : links_(std::make_shared<SessionLinks>()) {}
+
+void SessionMgr::SetExecutor(std::shared_ptr<BoostAsio> pool) {
+  std::lock_guard lock(mutex_);
+  pool_.swap(pool);
+}
+
+void SessionMgr::SetLinks(std::shared_ptr<SessionLinks> links) {
+  std::lock_guard lock(mutex_);
+  links_.swap(links);
+}
+
+std::shared_ptr<Session> SessionMgr::CreateSession(int connection_type, SessionCategory category,
+                                                   int64_t id, std::string name, bool admitted,
+                                                   bool started) {
+  std::lock_guard lock(mutex_);
+  while (next_handle_ == 0 || sessions_.contains(next_handle_)) ++next_handle_;
+  const uint32_t handle = next_handle_++;
+  auto session = std::make_shared<Session>(pool_, links_, connection_type, category, handle, id,
+                                           std::move(name), admitted, started);
+  sessions_.emplace(handle, session);
+  return session;
+}
+
+void SessionMgr::DeleteSession(uint32_t handle) {
+  auto session = GetSession(handle);
+  if (!session) return;
+  session->SetStarted(false);  // reads this table
+  std::lock_guard lock(mutex_);
+  sessions_.erase(handle);
+}
+
+void SessionMgr::DeleteSessionById(int64_t id) {
+  if (auto session = FindSessionById(id)) DeleteSession(session->handle());
+}
+
+std::shared_ptr<Session> SessionMgr::GetSession(uint32_t handle) const {
+  std::lock_guard lock(mutex_);
+  const auto found = sessions_.find(handle);
+  return found == sessions_.end() ? nullptr : found->second;
+}
+
+SessionMgr::SessionList SessionMgr::Sessions() const {
+  SessionList list;
+  std::lock_guard lock(mutex_);
+  list.reserve(sessions_.size());
+  for (const auto& [handle, session] : sessions_) list.push_back(session);
+  return list;
+}
+
+std::shared_ptr<Session> SessionMgr::Find(const std::function<bool(const Session&)>& wanted) const {
+  for (const auto& session : Sessions()) {
+    if (wanted(*session)) return session;
+  }
+  return nullptr;
+}
+
+std::shared_ptr<Session> SessionMgr::FindSessionById(int64_t id) const {
+  if (id == 0) return nullptr;
+  return Find([id](const Session& session) { return session.id() == id; });
+}
+
+std::shared_ptr<Session> SessionMgr::FindSessionByAccount(const std::string& qlid,
+                                                          const std::string& uuid) const {
+  if (qlid.empty() || uuid.empty()) return nullptr;
+  return Find([&](const Session& session) {
+    if (session.id() <= 0) return false;
+    const ViewerInfo viewer = session.viewer();
+    return viewer.qlid == qlid && viewer.uuid == uuid;
+  });
+}
+
+bool SessionMgr::SetSessionId(uint32_t handle, int64_t id) {
+  auto session = GetSession(handle);
+  if (session) session->set_id(id);
+  return session != nullptr;
+}
+
+int64_t SessionMgr::GetSessionId(uint32_t handle) const {
+  auto session = GetSession(handle);
+  return session ? session->id() : 0;
+}
+
+uint64_t SessionMgr::Count(SessionKind kind) const {
+  uint64_t count = 0;
+  for (const auto& session : Sessions()) {
+    count += session->admitted() && session->started() && KindOf(session->category()) == kind;
+  }
+  return count;
+}
+
+uint64_t SessionMgr::CountActiveSessions() const {
+  std::unique_lock lock(mutex_);
+  auto links = links_;
+  lock.unlock();
+  return CountRemoteSessions() + CountChatSessions() + CountFileSessions() +
+         (links->HasCommandSession() ? 1 : 0);
+}
+
+std::vector<int64_t> SessionMgr::GetRemoteSessionIds() const {
+  std::vector<int64_t> ids;
+  for (const auto& session : Sessions()) {
+    if (session->started() && session->IsRemoteSession()) ids.push_back(session->id());
+  }
+  return ids;
+}
+
+std::vector<std::string> SessionMgr::GetRemoteSessionNames() const {
+  std::vector<std::string> names;
+  for (const auto& session : Sessions()) {
+    if (session->started() && session->IsRemoteSession()) {
+      names.push_back(session->viewer().display_name);
+    }
+  }
+  return names;
+}
+
+void SessionMgr::PublishRemoteSessions() {
+  std::lock_guard lock(publish_mutex_);
+  DBus::Service::SetRemoteSessionClients(GetRemoteSessionNames());
+  DBus::Service::SetRemoteSessionIds(GetRemoteSessionIds());
+}
+
+void SessionMgr::ReportFileTransfer(int64_t id, const FileTransferRecord& record) {
+  if (auto session = FindSessionById(id)) session->ReportFileTransfer(record);
+}

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/boost_asio.h"
+#include "sessiontable/session.h"
+
+/// The table of all sessions that the back end knows, each under a handle that is never 0 and
+/// not given again while the session is here.
+///
+/// A session counts, for the limits and for "in use", once it is admitted and started. Handle
+/// and id 0 mean "no session" everywhere. Never destroyed.
+class SessionMgr {
+ public:
+  static SessionMgr& Instance();
+
+  /// Both before the first session. The pool runs the sessions' timers and reports: one of its
+  /// own keeps a back end that hangs from holding up the rest of the service.
+  void SetExecutor(std::shared_ptr<BoostAsio> pool);
+  void SetLinks(std::shared_ptr<SessionLinks> links);
+
+  std::shared_ptr<Session> CreateSession(int connection_type, SessionCategory category, int64_t id,
+                                         std::string name, bool admitted, bool started);
+  /// Ends the session, which blocks for its report, and takes it out.
+  void DeleteSession(uint32_t handle);
+  void DeleteSessionById(int64_t id);
+
+  std::shared_ptr<Session> GetSession(uint32_t handle) const;
+  std::shared_ptr<Session> FindSessionById(int64_t id) const;
+  /// A session of that account and device that the back end gave an id.
+  std::shared_ptr<Session> FindSessionByAccount(const std::string& qlid,
+                                                const std::string& uuid) const;
+  bool SetSessionId(uint32_t handle, int64_t id);
+  int64_t GetSessionId(uint32_t handle) const;
+
+  uint64_t CountRemoteSessions() const { return Count(SessionKind::Remote); }
+  uint64_t CountChatSessions() const { return Count(SessionKind::Chat); }
+  uint64_t CountFileSessions() const { return Count(SessionKind::File); }
+  uint64_t CountComponentSessions() const { return Count(SessionKind::Component); }
+  /// Remote sessions, chats and file sessions, and the agent's component.
+  uint64_t CountActiveSessions() const;
+
+  /// Whether no further session of the kind is allowed, and the limit.
+  using Limit = std::pair<bool, uint32_t>;
+  Limit RemoteLimitReached() const { return Compare(SessionKind::Remote, remote_limit_); }
+  Limit ChatLimitReached() const { return Compare(SessionKind::Chat, chat_limit_); }
+  Limit FileLimitReached() const { return Compare(SessionKind::File, file_limit_); }
+  Limit ComponentLimitReached() const { return Compare(SessionKind::Component, component_limit_); }
+
+  /// Of the started remote sessions, in the order of their handles.
+  std::vector<int64_t> GetRemoteSessionIds() const;
+  std::vector<std::string> GetRemoteSessionNames() const;
+  /// Shows both lists on the bus.
+  void PublishRemoteSessions();
+
+  void ReportFileTransfer(int64_t id, const FileTransferRecord& record);
+
+  // From the back end's policy; 0 until it came.
+  std::atomic<uint32_t> remote_limit_ = 0;
+  std::atomic<uint32_t> chat_limit_ = 0;
+  std::atomic<uint32_t> file_limit_ = 0;
+  std::atomic<uint32_t> component_limit_ = 0;
+
+ private:
+  SessionMgr();
+  ~SessionMgr() = delete;
+
+  using SessionList = std::vector<std::shared_ptr<Session>>;
+  SessionList Sessions() const;
+  std::shared_ptr<Session> Find(const std::function<bool(const Session&)>& wanted) const;
+  uint64_t Count(SessionKind kind) const;
+  Limit Compare(SessionKind kind, uint32_t limit) const { return {Count(kind) >= limit, limit}; }
+
+  mutable std::mutex mutex_;  // guards what follows; no session is called or released under it
+  std::map<uint32_t, std::shared_ptr<Session>> sessions_;
+  uint32_t next_handle_ = 1;
+  std::shared_ptr<BoostAsio> pool_;
+  std::shared_ptr<SessionLinks> links_;
+
+  std::mutex publish_mutex_;  // lists reach the bus in the order in which they were read
+};
