@@ -1,9 +1,13 @@
 #include "backend/curl_command.h"
 
+#include <pwd.h>
+#include <sys/stat.h>
+
 #include <future>
 
 #include "backend/cloud_fixture.h"
 #include "backend/mask_secrets.h"
+#include "base/text.h"
 
 namespace {
 
@@ -135,6 +139,27 @@ TEST_F(CurlCommandTest, NoSecretIsInTheProcessList) {
   EXPECT_THAT(list, HasSubstr(std::string("curl\0--config\0-\0", 16)));
   EXPECT_THAT(list, Not(HasSubstr("top-secret")));
   EXPECT_EQ(running.get().result, 28);
+}
+
+TEST_F(CurlCommandTest, RunsAsAnotherUser) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  std::filesystem::permissions(directory_, std::filesystem::perms(0755));
+  std::filesystem::create_directory(directory_ / "out");
+  std::filesystem::permissions(directory_ / "out", std::filesystem::perms(0777));
+  Answer({{"*", {{"body", "content"}}}});
+  CurlCommand curl;
+  curl.SetUser("nobody");
+  curl.SetMethod(CurlCommand::POST);
+  curl.SetData("a body");
+  curl.SetUrl("https://a.quillmere.test/");
+  const std::string file = directory_ / "out/a file";
+  curl.SetOptions({"--output " + ShellQuote(file)});
+  const Outcome outcome = Perform(curl);
+  EXPECT_EQ(outcome.result, 0) << outcome.error;
+  EXPECT_EQ(Requests().at(0)["body"], "a body");
+  struct stat status = {};
+  EXPECT_EQ(stat(file.c_str(), &status), 0);
+  EXPECT_EQ(status.st_uid, getpwnam("nobody")->pw_uid);
 }
 
 TEST_F(CurlCommandTest, OnlyAUsableProxyIsUsed) {

@@ -71,11 +71,10 @@ void StoreRegionTable(const std::string& text) {
 /// The device's region code, which a deployment code may change.
 std::string ChooseRegion(const std::string& deploy_code) {
   Registry& registry = Registry::Instance();
-  std::string region = "US";
-  if (registry.HasKey("CloudRegion"))
-    region = registry.ReadString("CloudRegion");
-  else
-    StoreText("CloudRegion", region);
+  std::string region = registry.ReadString("CloudRegion");
+  if (region.empty()) region = registry.ReadOrStoreString("CloudRegion", "US");
+  // Still unknown: the file is locked or damaged. Another region would not know the device.
+  if (region.empty()) LogError(LOG_OBJ, "[{}] Failed to write {} to {}", kTag, "CloudRegion", "US");
   if (deploy_code.empty()) return region;
 
   if (deploy_code.size() > kDeployCodeLength + 1)
