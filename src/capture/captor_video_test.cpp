@@ -231,6 +231,21 @@ TEST_F(CaptorTest, PictureIsTrueInEverySizeDepthAndColourSpace) {
   }
 }
 
+TEST(VideoFilter, OddEdgesStayOutOfThePlanes) {
+  CVideoFilterLibyuv filter(nullptr);
+  std::vector<uint8_t> picture(5 * 3 * 4, 255), y(4 * 2), u(2), v(2);
+  uint8_t* planes[] = {y.data(), u.data(), v.data()};
+  EXPECT_EQ(filter.FilterDo(32, picture.data(), planes), 1);  // not configured yet
+  VideoConfig config{.SrcWidth = 5, .SrcHeight = 3, .DstWidth = 4, .DstHeight = 2};
+  config.ScaleRatio = 1;
+  config.CfgAction = VIDEO_CFG_APPLY;
+  const ObjEvent event = MakeDataEvent(E_VIDEO_RECONFIG, &config);
+  filter.HandleEvent(&event);
+  EXPECT_EQ(filter.FilterDo(32, picture.data(), planes), 0);
+  EXPECT_EQ(y, std::vector<uint8_t>(8, 235));
+  EXPECT_EQ(filter.FilterDo(24, picture.data(), planes), 1);
+}
+
 TEST_F(CaptorTest, EveryPictureIsPaidForAndFresh) {
   auto server = XServer::Virtual(640, 480);
   StartScreen();

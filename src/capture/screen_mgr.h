@@ -9,6 +9,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -187,8 +188,8 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   bool SwitchBlank(bool on);
 
   // The callers of these hold monitor_mutex_.
-  const MonitorInfo* FindMonitor(int32_t id) const;
-  const MonitorInfo* ActiveMonitor() const;
+  std::optional<size_t> FindMonitor(int32_t id) const;
+  std::optional<size_t> FindActiveMonitor() const;
   void FollowActiveMonitor();
   void FollowLostMonitors();
   std::string MonitorInfoJson() const;

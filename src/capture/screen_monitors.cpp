@@ -79,7 +79,7 @@ bool ScreenMgr::RebuildMonitors(int* change) {
   monitor_list_ = std::move(monitors);
   FollowActiveMonitor();
   if (change && difference < 0 && multi_window_) FollowLostMonitors();
-  if (ActiveMonitor()) return true;
+  if (FindActiveMonitor()) return true;
   LogError(LOG_QMF,
            "[{}] UpdateMonitorInfo() failed, monitor_list_.size() = {}, active_monitor_ = {}", kTag,
            monitor_list_.size(), active_monitor_.load());
@@ -111,19 +111,17 @@ void ScreenMgr::AddAllMonitors(std::vector<MonitorInfo>* monitors) {
 }
 
 void ScreenMgr::FollowActiveMonitor() {
-  primary_monitor_ = 0;
-  const MonitorInfo* active = nullptr;
-  for (const MonitorInfo& monitor : monitor_list_) {
-    const auto index = static_cast<uint32_t>(&monitor - monitor_list_.data());
-    if (monitor.is_primary) primary_monitor_ = index;
-    if (KeyOf(monitor) == active_monitor_key_) active = &monitor;
+  primary_monitor_ = active_monitor_ = 0;
+  all_in_one_ = false;
+  if (monitor_list_.empty()) return;
+  std::optional<uint32_t> active;
+  for (uint32_t i = 0; i < monitor_list_.size(); ++i) {
+    if (monitor_list_[i].is_primary) primary_monitor_ = i;
+    if (KeyOf(monitor_list_[i]) == active_monitor_key_) active = i;
   }
-  if (!active && !monitor_list_.empty()) {
-    active = &monitor_list_[primary_monitor_];
-    active_monitor_key_ = KeyOf(*active);
-  }
-  active_monitor_ = active ? static_cast<uint32_t>(active - monitor_list_.data()) : 0;
-  all_in_one_ = active && active->id == kAllInOneMonitorId;
+  active_monitor_ = active.value_or(primary_monitor_);
+  active_monitor_key_ = KeyOf(monitor_list_[active_monitor_]);
+  all_in_one_ = monitor_list_[active_monitor_].id == kAllInOneMonitorId;
 }
 
 void ScreenMgr::FollowLostMonitors() {
@@ -140,16 +138,17 @@ void ScreenMgr::FollowLostMonitors() {
   client_active_id_ = 1;
 }
 
-const MonitorInfo* ScreenMgr::FindMonitor(int32_t id) const {
-  for (const MonitorInfo& monitor : monitor_list_)
-    if (monitor.id == id) return &monitor;
+std::optional<size_t> ScreenMgr::FindMonitor(int32_t id) const {
+  for (size_t i = 0; i < monitor_list_.size(); ++i)
+    if (monitor_list_[i].id == id) return i;
   LogError(LOG_QMF, "[{}] Failed to find monitor with id = {}!", kTag, id);
-  return nullptr;
+  return {};
 }
 
-const MonitorInfo* ScreenMgr::ActiveMonitor() const {
-  const size_t index = multi_window_ ? client_active_id_.load() - 1 : active_monitor_.load();
-  return index < monitor_list_.size() ? &monitor_list_[index] : nullptr;
+std::optional<size_t> ScreenMgr::FindActiveMonitor() const {
+  const uint32_t index = multi_window_ ? client_active_id_ - 1 : active_monitor_.load();
+  if (index >= monitor_list_.size()) return {};
+  return index;
 }
 
 std::vector<MonitorInfo> ScreenMgr::GetMonitorList() const {
@@ -164,28 +163,30 @@ size_t ScreenMgr::GetMonitorCount(bool physical) const {
 
 bool ScreenMgr::GetMonitorInfo(int32_t id, MonitorInfo* monitor) const {
   std::lock_guard lock(monitor_mutex_);
-  const MonitorInfo* found = FindMonitor(id);
-  if (found) *monitor = *found;
-  return found;
+  const auto found = FindMonitor(id);
+  if (found) *monitor = monitor_list_[*found];
+  return found.has_value();
 }
 
 bool ScreenMgr::GetActiveMonitorInfo(MonitorInfo* monitor) const {
   std::lock_guard lock(monitor_mutex_);
-  const MonitorInfo* active = ActiveMonitor();
-  *monitor = active ? *active : MonitorInfo{};
+  const auto active = FindActiveMonitor();
+  *monitor = active ? monitor_list_[*active] : MonitorInfo{};
   if (!active && !monitor_list_.empty())
     LogError(LOG_QMF,
              "[{}] Failed to get active monitor info, monitor_list_.size() = {}, active_monitor_ = "
              "{}",
              kTag, monitor_list_.size(), active_monitor_.load());
-  return active;
+  return active.has_value();
 }
 
 bool ScreenMgr::GetMonitorView(int32_t id, MonitorView* view) const {
   std::lock_guard lock(monitor_mutex_);
-  const MonitorInfo* monitor = id == 0 ? ActiveMonitor() : FindMonitor(id);
-  if (!monitor || monitor->width == 0 || monitor->height == 0) return false;
-  *view = {monitor->id, monitor->x, monitor->y, monitor->width, monitor->height};
+  const auto found = id == 0 ? FindActiveMonitor() : FindMonitor(id);
+  if (!found) return false;
+  const MonitorInfo& monitor = monitor_list_[*found];
+  if (monitor.width == 0 || monitor.height == 0) return false;
+  *view = {monitor.id, monitor.x, monitor.y, monitor.width, monitor.height};
   return true;
 }
 
@@ -196,12 +197,10 @@ int32_t ScreenMgr::GetActiveMonitorId() const {
 
 bool ScreenMgr::SetActiveMonitorWithId(int32_t id) {
   std::lock_guard lock(monitor_mutex_);
-  const MonitorInfo* monitor = FindMonitor(id);
-  if (!monitor) return false;
-  const auto index = static_cast<uint32_t>(monitor - monitor_list_.data());
-  if (index == active_monitor_) return false;
-  active_monitor_ = index;
-  active_monitor_key_ = KeyOf(*monitor);
+  const auto found = FindMonitor(id);
+  if (!found || *found == active_monitor_) return false;
+  active_monitor_ = static_cast<uint32_t>(*found);
+  active_monitor_key_ = KeyOf(monitor_list_[*found]);
   all_in_one_ = id == kAllInOneMonitorId;
   multi_window_ = id == kMultiWindowMonitorId;  // in the list only when it is supported
   client_active_id_ = multi_window_ ? 1 : static_cast<uint32_t>(id);
@@ -210,16 +209,15 @@ bool ScreenMgr::SetActiveMonitorWithId(int32_t id) {
 
 void ScreenMgr::SetMonitorBorderInfo(int32_t id, const MonitorBorderInfo& border) {
   std::lock_guard lock(monitor_mutex_);
-  if (const MonitorInfo* monitor = FindMonitor(id))
-    const_cast<MonitorInfo*>(monitor)->border = border;
+  if (const auto found = FindMonitor(id))
+    monitor_list_[*found].border = border;
   else
     LogError(LOG_QMF, "[{}] Failed to set monitor border info with display ID = {}", kTag, id);
 }
 
 void ScreenMgr::SetActiveMonitorBorderInfo(const MonitorBorderInfo& border) {
   std::lock_guard lock(monitor_mutex_);
-  if (const MonitorInfo* monitor = ActiveMonitor())
-    const_cast<MonitorInfo*>(monitor)->border = border;
+  if (const auto found = FindActiveMonitor()) monitor_list_[*found].border = border;
 }
 
 void ScreenMgr::AddDataChannel(int32_t session, std::shared_ptr<ItemChannel> channel) {
