@@ -8,6 +8,7 @@
 
 #include "backend/backend_host.h"
 #include "base/identity.h"
+#include "base/logger.h"
 #include "base/registry.h"
 #include "base/unique_fd.h"
 #include "crypto/keyring.h"
@@ -69,6 +70,7 @@ class BackendMachTest : public testing::Test {
     setenv("CURL_CA_BUNDLE", backend_.ca().c_str(), 1);
     for (const char* name : {"https_proxy", "HTTPS_PROXY", "ALL_PROXY", "all_proxy"})
       unsetenv(name);
+    for (int logger : {LOG_OBJ, LOG_QMF}) SetLoggerSink(logger, 2, "");
     UseGateway();
     Keyring::Instance().Init(directory_);
   }
@@ -156,6 +158,7 @@ struct Fault {
   const char* name;
   const char* key;  // the request that fails; null: every one, for the certificate
   std::function<void(StandInBackend&)> cause;
+  friend void PrintTo(const Fault& fault, std::ostream* out) { *out << fault.name; }
 };
 
 class BackendFault : public BackendMachTest, public testing::WithParamInterface<Fault> {};
@@ -206,7 +209,7 @@ TEST_F(BackendMachTest, SilentBackEndEndsInARetry) {
   Start();
   ASSERT_TRUE(backend_.WaitFor("PUT /policy"));
   backend_.AnswerAsUsual("PUT /policy");
-  ASSERT_TRUE(Eventually([this] { return mach_->env_.retry_count_ >= 1; }, 40s));
+  ASSERT_TRUE(backend_.WaitFor("PUT /user", 2, 40s));
   EXPECT_TRUE(Present());
 }
 
@@ -350,7 +353,8 @@ TEST_F(BackendMachTest, TokensAreRenewedBeforeTheyExpire) {
   EXPECT_EQ(refreshes[0].query["refresh_token"], "R1");
   EXPECT_EQ(refreshes[1].query["refresh_token"], "R2");
   EXPECT_EQ(mach_->env_.access_token_.Get(), "T2:B");
-  EXPECT_TRUE(backend_.WaitFor("PUT /user", 2));
+  backend_.Answer("POST /refresh_token", {{"result", 50000}});
+  EXPECT_TRUE(backend_.WaitFor("PUT /user", 2)) << "a whole new login is the last resort";
 }
 
 TEST_F(BackendMachTest, TagIsSentUntilItArrived) {
