@@ -9,6 +9,8 @@
 #include "backend/backend_host.h"
 #include "base/identity.h"
 #include "base/logger.h"
+#include "base/paths.h"
+#include "base/process.h"
 #include "base/registry.h"
 #include "base/unique_fd.h"
 #include "crypto/keyring.h"
@@ -39,6 +41,10 @@ struct Links : PresenceLinks {
   void SetBackendConnected(bool on) override { connected = on; }
   void SetTeamName(const std::string& name) override { team_name = name; }
   void SetNotification(const std::string& text) override { notification = text; }
+  bool SendGUIText(int type, int, const std::string& text) override {
+    if (type == GUI_SHARE_TOKEN) shown_code = text;
+    return true;
+  }
   void Reconnect() override { ++reconnects; }
   void Stop(bool) override { ++relay_stops; }
   void DisconnectSessions(const std::vector<int64_t>& ids, int) override { disconnected = ids; }
@@ -57,7 +63,7 @@ struct Links : PresenceLinks {
   std::atomic<int> reconnects = 0;
   std::atomic<int> relay_stops = 0;
   std::atomic<uint32_t> remote_limit = 0;
-  SharedText team_name, notification;
+  SharedText team_name, notification, shown_code;
   std::vector<int64_t> disconnected;
   boost::signals2::signal<void(uid_t, uid_t)> user_change;
 };
@@ -392,6 +398,34 @@ TEST_F(BackendMachTest, RelayLookUp) {
   EXPECT_EQ(chat.fqdn_, "");
   backend_.Answer("POST /relay", {{"result", 41406}});
   EXPECT_EQ(mach_->GetRelayInfo(info, "v1"), 0);
+}
+
+TEST_F(BackendMachTest, OnDemandEditionKeepsItsShareCode) {
+  if (!IsKivEdition()) {  // the program's name makes the edition
+    fs::path kiv = GetExePath() + "_KIV";
+    fs::remove(kiv);
+    fs::create_hard_link(GetExePath(), kiv);
+    std::vector<std::string> output;
+    int status = SystemFull(kiv, {"--gtest_filter=*OnDemandEditionKeepsItsShareCode"}, "", &output);
+    fs::remove(kiv);
+    for (const auto& line : output) puts(line.c_str());
+    EXPECT_EQ(status, 0);
+    return;
+  }
+  backend_.Answer("PUT /servers", kShortInterval);
+  Start();
+  ASSERT_TRUE(Present());
+  EXPECT_EQ(backend_.Requests("POST /service")[0].query["category"], "8");
+  EXPECT_EQ(links_.shown_code.Get(), "SECRET1");
+
+  links_.shown_code = "";
+  ASSERT_TRUE(Eventually([this] {
+    if (mach_->CurrentIndex() == Mach::WAIT_LOGOUT) mach_->Disconnect(10);
+    return backend_.Count("PUT /user") >= 2;
+  }));
+  EXPECT_TRUE(Eventually([this] { return links_.shown_code.Get() == "SECRET1"; }));
+  EXPECT_EQ(backend_.Count("POST /service"), 1);
+  EXPECT_GE(links_.reconnects, 2);
 }
 
 TEST_F(BackendMachTest, LockedConfigurationCostsNoIdentity) {

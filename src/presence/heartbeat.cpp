@@ -74,7 +74,8 @@ void QMSZorBEStateBESendHBeat::ShowNotification(const Json& notifications) {
     std::string text = JsonToString(JsonMember(notification, "text"));
     if (text.empty()) continue;
     std::string until = JsonToString(JsonMember(notification, "until"));
-    LogTrace(LOG_QMF, "[{}] Notification text = {}, until = {}", kTag, text, until);
+    LogTrace(LOG_QMF, "[{}] ({}:{}) Notification text = {}, until = {}", kTag, "heartbeat.cpp",
+             __LINE__, text, until);
     if (!until.empty()) {
       time_t end;
       time_t now = time(nullptr);
@@ -82,7 +83,11 @@ void QMSZorBEStateBESendHBeat::ShowNotification(const Json& notifications) {
         LogDebug(LOG_QMF, "[{}] Notification is outdated!", kTag);
         continue;
       }
-      mach_.StartTimer(QMSZorBEMach::TIMER_CLEAR_NOTIFICATION, static_cast<uint64_t>(end - now));
+      time_t ttl = end - now;
+      mach_.StartTimer(QMSZorBEMach::TIMER_CLEAR_NOTIFICATION, static_cast<uint64_t>(ttl));
+      LogTrace(LOG_QMF,
+               "[{}] ({}:{}) TIMER_CLEAR_NOTIFICATION TTL = {} hours, {} minutes, {} seconds", kTag,
+               "heartbeat.cpp", __LINE__, ttl / 3600, ttl / 60 % 60, ttl % 60);
     }
     mach_.links()->SetNotification(text);
     return;

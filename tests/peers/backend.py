@@ -91,11 +91,12 @@ class Backend:
         key = f"{handler.command} /{path.strip('/').split('/')[0]}"
         query = dict(parse_qsl(url.query, keep_blank_values=True))
         request = Request(key, path, query, handler.headers, body, time.monotonic())
+        # Chosen first: whoever sees the request may replace the next answer.
+        answer = self.answers.get(key, {"result": 40400})
         with self.changed:
             self.requests.append(request)
             self.changed.notify_all()
 
-        answer = self.answers.get(key, {"result": 40400})
         if callable(answer):
             answer = answer(request)
         if answer is SILENT:
