@@ -53,11 +53,12 @@ bool CloudChannel::Create(const RelayInfo& info, std::function<bool()> on_setup)
       if (auto live = weak.lock()) live->Stop();
     });
   }
-  std::thread([channel, on_setup]() mutable {
+  std::thread([channel, on_setup, weak_pool = std::weak_ptr(GLOBAL_ASIO)]() mutable {
     channel->Run(std::move(on_setup));
     // Streams of the channel's last answer close with it: give them time to arrive.
-    if (!GLOBAL_ASIO || GLOBAL_ASIO->stopped()) return;
-    auto timer = std::make_shared<boost::asio::steady_timer>(GLOBAL_ASIO->context(), kHoldBack);
+    auto pool = weak_pool.lock();
+    if (!pool || pool->stopped()) return;
+    auto timer = std::make_shared<boost::asio::steady_timer>(pool->context(), kHoldBack);
     timer->async_wait([timer, channel = std::move(channel)](const boost::system::error_code&) {});
   }).detach();
 
@@ -65,7 +66,7 @@ bool CloudChannel::Create(const RelayInfo& info, std::function<bool()> on_setup)
   while (true) {
     std::this_thread::sleep_for(1s);
     if (channel->ready_) return true;
-    if (steady_clock::now() - start > kReadyLimit) break;
+    if (channel->stopping_ || steady_clock::now() - start > kReadyLimit) break;
   }
   LogError(LOG_QMF, "[{}] Channel ({}) failed to connect relay", kTag, info.category_);
   channel->Stop();
@@ -113,7 +114,7 @@ bool CloudChannel::Connect(std::function<bool()> on_setup) {
   });
   if (!relay_->Connect()) {
     LogError(LOG_QMF, "[{}] Channel ({}) connect failed", kTag, relay_info_.category_);
-    relay_->Close();
+    Stop();
     return false;
   }
   if (relay_info_.quic_version_ == 3) StartTunnel();

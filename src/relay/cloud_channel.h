@@ -20,8 +20,8 @@
 /// that last answers arrive.
 class CloudChannel : public std::enable_shared_from_this<CloudChannel> {
  public:
-  /// Blocks until the channel is ready for the viewer's first message (at least 1 s), or 15 s
-  /// have passed without that; the channel is then given up. `on_setup` runs on the channel's
+  /// Blocks until the channel is ready for the viewer's first message (at least 1 s). False when
+  /// it failed or took longer than 15 s; it is then given up. `on_setup` runs on the channel's
   /// thread once the relay knows this host, which is when the viewer may be told to connect. It
   /// may outlive the call.
   static bool Create(const RelayInfo& info, std::function<bool()> on_setup);

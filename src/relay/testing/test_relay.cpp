@@ -50,6 +50,7 @@ void UseNewCertificate(SSL_CTX* context, const std::string& name, bool trusted) 
     char path[] = "/tmp/relay_test_ca.XXXXXX";
     Require(UniqueFd(mkstemp(path)).get() >= 0, "cannot make the trust store");
     setenv("SSL_CERT_FILE", path, 1);
+    setenv("CURL_CA_BUNDLE", path, 1);
     static const std::string kept = path;
     atexit([] { remove(kept.c_str()); });
     return kept;
@@ -137,6 +138,7 @@ std::string RelayPeer::ReceiveHeader() {
 }
 
 bool RelayPeer::WaitForClose() {
+  if (!socket_) return true;
   char bytes[4096];
   int count = 0;
   while ((count = SSL_read(active_, bytes, sizeof bytes)) > 0) {

@@ -1,0 +1,155 @@
+#include "relay/cloud_channel.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+#include <string>
+
+#include "base/boost_asio.h"
+#include "base/registry.h"
+#include "relay/testing/test_relay.h"
+#include "transport/testing/memory_link.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+/// Session control that answers every request with the letter of its kind.
+class EchoAdmission : public SessionAdmission {
+ public:
+  void AuthCommand(const Stream&, const std::shared_ptr<ZEPA_MSG>&) override {}
+  int AuthRemoteSession(const Stream& stream, ZEPA_MSG* message) override {
+    stream->send("r", 1);
+    return message->data[0] == 'y' ? 0 : 1;
+  }
+  void RunRemoteSession(const Stream& stream, ZEPA_MSG*) override { stream->send("R", 1); }
+  void AuthChatSession(const Stream& stream, ZEPA_MSG*) override { stream->send("c", 1); }
+  void AuthFileSession(const Stream& stream, ZEPA_MSG*) override { stream->send("f", 1); }
+  void AuthFileTransferChannel(const Stream& stream, ZEPA_MSG*) override { stream->send("t", 1); }
+  void AuthUsbOp(const Stream& stream, ZEPA_MSG*) override { stream->send("u", 1); }
+};
+
+class FakeTunnel : public Tunnel {
+ public:
+  explicit FakeTunnel(std::shared_ptr<TlvLink> data) : data_(std::move(data)) {}
+  std::shared_ptr<TlvLink> OpenDataLink() override { return data_; }
+  ConnectionType connection_type() const override { return ConnectionType::QuicDirect; }
+  void Close() override { data_->Close(); }
+
+ private:
+  const std::shared_ptr<TlvLink> data_;
+};
+
+std::string Request(uint8_t type, const std::string& data = "") {
+  return std::string(1, '\0') + static_cast<char>(type) + '\0' + static_cast<char>(data.size()) +
+         data;
+}
+
+class CloudChannelTest : public testing::Test {
+ protected:
+  CloudChannelTest() {
+    Registry::Instance().SetPath(testing::TempDir() + "cloud_channel_test.conf");
+    GLOBAL_ASIO = std::make_shared<BoostAsio>("ASIO", 2);
+    SessionAdmission::Register(admission);
+    CloudChannel::SetTunnelStarter(
+        [this](const std::string&, const std::string&, uint16_t, Tunnel::Events tunnel_events) {
+          events = std::move(tunnel_events);
+          return std::make_shared<FakeTunnel>(tunnel.first);
+        });
+  }
+  ~CloudChannelTest() override {
+    admission->StopSignal();
+    GLOBAL_ASIO.reset();
+    SessionAdmission::Register(nullptr);
+    CloudChannel::SetTunnelStarter(nullptr);
+  }
+
+  /// Creates a channel and plays its relay until the viewer may speak.
+  RelayPeer Open(const std::string& category, int quic_version = 0) {
+    RelayInfo info(category, quic_version);
+    info.fqdn_ = "localhost";
+    info.port_ = relay.port();
+    info.is_remote_ = category == "remote";
+    created = std::async(std::launch::async,
+                         [this, info] { return CloudChannel::Create(info, [] { return true; }); });
+    RelayPeer peer = relay.Accept();
+    peer.ReceiveHeader();
+    peer.Send(HttpAnswer());
+    peer.Send(Token("QMC:Ready"));
+    peer.Receive(10);
+    peer.Send(Token("QMC:Ackdy"));
+    return peer;
+  }
+  std::string ReceiveFromTunnel() {
+    char byte = 0;
+    return tunnel.second->recv_tlv(TLV_ZEPAMSG, &byte, 1, 10) == 1 ? std::string(1, byte) : "";
+  }
+
+  TestRelay relay;
+  MemoryLink::Pair tunnel = MemoryLink::Make();
+  Tunnel::Events events;
+  std::shared_ptr<EchoAdmission> admission = std::make_shared<EchoAdmission>();
+  std::future<bool> created;
+};
+
+TEST_F(CloudChannelTest, HandsEachKindOfRequestToItsAdmission) {
+  RelayPeer peer = Open("chat");
+  std::string answers;
+  for (uint8_t type : {27, 99, 29, 33, 39, 13, 17, 18}) {
+    peer.Send(Frame(0x20, Request(type)));
+    if (type != 99) answers += peer.Receive(5).substr(4);
+  }
+  EXPECT_EQ(answers, "cfturrr");
+  EXPECT_TRUE(created.get());
+  admission->StopSignal();
+  EXPECT_TRUE(peer.WaitForClose());
+}
+
+TEST_F(CloudChannelTest, ViewerOnTheRelayClosesTheTunnel) {
+  RelayPeer peer = Open("remote", 3);
+  peer.Send(Frame(0x20, Request(13, "y")));
+  EXPECT_EQ(peer.Receive(10), Frame(0x20, "r") + Frame(0x20, "R"));
+  EXPECT_FALSE(tunnel.first->IsConnected());
+  EXPECT_TRUE(created.get());
+  events.data_lost();   // the end of the tunnel is none of the session's business
+  events.data_ready();  // and it is too late to move
+  peer.Send(Frame(0x21, "input"));
+  peer.Close();
+}
+
+TEST_F(CloudChannelTest, ViewerOnTheTunnelKeepsTheRelayForRemoteSessionsOnly) {
+  for (const bool remote : {true, false}) {
+    tunnel = MemoryLink::Make();
+    RelayPeer peer = Open(remote ? "remote" : "file", 3);
+    events.data_ready();
+    const std::string request = Request(remote ? 13 : 29, "y");
+    tunnel.second->SendTlvData(TLV_ZEPAMSG, request.data(), request.size());
+    EXPECT_EQ(ReceiveFromTunnel(), remote ? "r" : "f");
+    EXPECT_TRUE(created.get());
+    if (remote) {
+      EXPECT_EQ(ReceiveFromTunnel(), "R");
+      peer.Close();  // ends both
+      char byte;
+      EXPECT_LE(tunnel.second->recv_tlv(TLV_CONTROL, &byte, 1, 10), 0);
+      EXPECT_FALSE(tunnel.second->IsConnected());
+    } else {
+      EXPECT_TRUE(peer.WaitForClose());
+      EXPECT_TRUE(tunnel.second->IsConnected());
+    }
+  }
+}
+
+TEST_F(CloudChannelTest, RefusalOfTheCreatorEndsTheChannel) {
+  RelayInfo info("chat", 0);
+  info.fqdn_ = "localhost";
+  info.port_ = relay.port();
+  auto result = std::async(std::launch::async,
+                           [&] { return CloudChannel::Create(info, [] { return false; }); });
+  RelayPeer peer = relay.Accept();
+  peer.ReceiveHeader();
+  peer.Send(HttpAnswer());
+  EXPECT_TRUE(peer.WaitForClose());
+  EXPECT_FALSE(result.get());
+}
+
+}  // namespace
