@@ -1,0 +1,84 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <vector>
+
+#include "base/base_event.h"
+#include "base/base_obj.h"
+#include "media/media_factory.h"
+
+class CEnvData;
+class CTransportSink;
+
+/// Picture and sound of one remote session: an audio captor with its encoder, a captor with its
+/// encoder for each monitor that is shown, and the sink that writes to the viewer's streams.
+///
+///   auto media = std::make_shared<CMediaMgr>(this, env_data);
+///   if (media->Init() != 0) ...   // the session ends
+///   media->Start();
+///   ...
+///   media->Stop();                // always, before it is released
+///
+/// The parent gets, as events: type 0 once when the media has failed or the transport is gone
+/// and the session must end; and what a viewer asks for with its picture tokens, linked as
+/// "change_res", "restore_resolution" and "monitor_switch" (queued). It must outlive Stop.
+///
+/// Events it takes: E_SWITCH_MONITOR (after the choice of monitors has changed; may take a
+/// second), E_VIDEO_CURSOR_BLENDING (flag), E_VIDEO_BITRATE, E_TRANSPORT_CONFIG and
+/// E_VIDEO_ENCODER_PROFILE. Any thread may send them; the other operations belong to the
+/// owner's thread, the getters to any.
+class CMediaMgr : public CBaseObj {
+ public:
+  CMediaMgr(CBaseObj* parent, std::shared_ptr<CEnvData> env_data);
+  ~CMediaMgr() override;
+
+  /// 0, or -1 when the session can have no sound stream. A missing picture is no failure.
+  int Init();
+  void Start();
+  int Stop();
+  void HandleEvent(const ObjEvent* event) override;
+
+  /// Whether the pointer can be drawn into the picture; none without a picture.
+  std::optional<bool> GetCursorBlendingCap() const;
+  /// How many frames the viewer may be behind: 3 or 6.
+  int GetFpsClass() const;
+  bool IsShowCursor() const { return show_cursor_; }
+
+ private:
+  struct VideoChain {
+    std::shared_ptr<CaptorVideo> captor;
+    std::shared_ptr<CEncoderVideo> encoder;
+
+    void Start() const;
+    /// The encoder first: it may be reading the captor's last picture.
+    void Stop() const;
+  };
+
+  void Run();
+  int CreateAudioCaptor(CaptorKind kind);
+  int CreateAudioEncoder();
+  /// Makes as many chains as there are monitors to show.
+  int ConfigMonitors();
+  bool AddVideoChain(uint32_t index);
+  std::vector<VideoChain> Chains() const;
+
+  CBaseObj* const parent_;
+  const std::shared_ptr<CEnvData> env_data_;
+  std::shared_ptr<CTransportSink> sink_;
+  std::shared_ptr<CaptorAudio> audio_captor_;
+  std::shared_ptr<CEncoderAudio> audio_encoder_;
+
+  std::mutex monitor_mutex_;  // held through a change of the chains, which may take seconds
+  mutable std::mutex chains_mutex_;  // guards chains_; taken after monitor_mutex_
+  std::vector<VideoChain> chains_;
+  bool running_ = false;  // under monitor_mutex_: new chains are to start
+
+  std::atomic<bool> exiting_ = false;
+  std::atomic<bool> show_cursor_ = true;
+  CBaseEvent exit_event_;
+  std::thread thread_;
+};
