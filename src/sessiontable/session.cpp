@@ -178,7 +178,7 @@ SessionReport Session::DescribeProgress(SessionProgress progress) const {
   if (IsRemoteSession() || viewer_.optional_features & kReportNames) {
     report.viewer_user = viewer_.qlid;
     report.viewer_name = viewer_.computer_name;
-    report.host_user = InstallSetting("ServiceAccount");
+    report.host_user = InstallSetting("FallbackAccount");
     report.host_name = GetComputerName();
   }
   return report;

@@ -1,0 +1,165 @@
+#include "session/channel_requests.h"
+
+#include <algorithm>
+#include <atomic>
+#include <string_view>
+
+#include "base/identity.h"
+#include "base/json.h"
+#include "base/logger.h"
+#include "base/registry.h"
+#include "base/text.h"
+#include "session/auth_checksum.h"
+
+namespace {
+
+constexpr char kTag[] = "Control";
+constexpr int kSuccess = 20200;
+constexpr int kQuicVersion = 3;
+constexpr size_t kProof = 4;
+constexpr size_t kJson = 24;
+
+enum class Served { Unknown, Channel, Component, NotServed };
+
+Served KindOfChannel(std::string_view type) {
+  static constexpr std::pair<std::string_view, Served> kKinds[] = {
+      {"remote", Served::Channel},   {"chat", Served::Channel},
+      {"file", Served::Channel},     {"cmpt", Served::Component},
+      {"fileop", Served::NotServed}, {"diagnosis", Served::NotServed},
+      {"diagop", Served::NotServed}, {"usbop", Served::Channel},
+  };
+  for (const auto& [name, served] : kKinds) {
+    if (name == type) return served;
+  }
+  return Served::Unknown;
+}
+
+class ChannelRequest {
+ public:
+  ChannelRequest(AdmissionLinks& links, const StreamPtr& stream, const ZEPA_MSG& request)
+      : links_(links), stream_(stream), request_(request) {}
+
+  int Serve() {
+    if (!CheckProof()) return AUTH_REFUSED;
+    int result = AUTH_REFUSED;
+    std::string answer = "{}";
+    if (ReadRequest() && FindRelay()) {
+      switch (served_) {
+        case Served::Channel:
+          return StartChannel();
+        case Served::Component:
+          result = StartComponent(&answer);
+          break;
+        default:
+          result = AUTH_NOT_SERVED;
+      }
+    }
+    SendChannelAck(stream_, ACK_CHANNEL, result, answer);
+    return result;
+  }
+
+ private:
+  bool CheckProof() {
+    const auto proof = ReadAt(request_, kProof).Bytes(kAuthChecksumSize);
+    const std::span viewer(reinterpret_cast<const uint8_t*>(proof.data()), proof.size());
+    if (VerifyAuthChecksum(viewer, links_.RelayKey(), links_.ServiceToken())) {
+      LogInfo(LOG_QMF, "[{}] Cloud session ID match, accept client", kTag);
+      return true;
+    }
+    if (HasRmmCode() &&
+        VerifyAuthChecksum(viewer, links_.RelayKey(), Registry::Instance().ReadRmmSessionPwd())) {
+      LogInfo(LOG_QMF, "[{}] [RMM] Cloud session ID match, accept client", kTag);
+      return true;
+    }
+    LogError(LOG_QMF, "[{}] Cloud session ID not match, reject client", kTag);
+    return false;
+  }
+
+  bool ReadRequest() {
+    const std::string text = ReadAt(request_, kJson).Text();
+    const auto request = ParseJson(text);
+    if (!request || !request->is_object()) {
+      LogError(LOG_QMF, "[{}] Failed to parse {}", kTag, text);
+      return false;
+    }
+    viewer_uuid_ = JsonToString(JsonMember(*request, "uuid"));
+    int quic = 0;
+    if (request->contains("quicVersion")) {
+      quic = JsonToInt(JsonMember(*request, "quicVersion"));
+      LogInfo(LOG_QMF, "[{}] [P2P] cmd auth, client QUIC v{}", kTag, quic);
+    }
+    std::string type = JsonToString(JsonMember(*request, "type"));
+    if (type.empty()) {
+      LogError(LOG_QMF, "[{}] No channel key type", kTag);
+      return false;
+    }
+    std::transform(type.begin(), type.end(), type.begin(),
+                   [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
+    served_ = KindOfChannel(type);
+    if (served_ == Served::Unknown) LogError(LOG_QMF, "[{}] Unknown channel type {}", kTag, type);
+    relay_ = RelayInfo(type, quic == kQuicVersion ? quic : 0);
+    return served_ != Served::Unknown;
+  }
+
+  bool FindRelay() {
+    // The text goes into a URL.
+    const int result = links_.GetRelayInfo(relay_, UriEscape(viewer_uuid_));
+    if (result == kSuccess) return true;
+    LogError(LOG_QMF, "[{}] GetRelayInfo({}) failed with {}", kTag, relay_.category_, result);
+    return false;
+  }
+
+  int StartChannel() {
+    // The channel may keep the callback, and run it late. Only one of the two answers.
+    auto answered = std::make_shared<std::atomic<bool>>(false);
+    const auto tell_viewer = [answered, stream = stream_, relay = relay_] {
+      if (answered->exchange(true)) return false;
+      OrderedJson document;
+      return SendChannelAck(stream, ACK_CHANNEL, AUTH_OK,
+                            BuildRelayInfoJson(document, relay, true).dump()) > 0;
+    };
+    if (links_.StartChannel(relay_, tell_viewer)) return AUTH_OK;
+    if (!answered->exchange(true)) SendChannelAck(stream_, ACK_CHANNEL, AUTH_NOT_SERVED);
+    return AUTH_NOT_SERVED;
+  }
+
+  int StartComponent(std::string* answer) {
+    OrderedJson request = {{"relay_addr", relay_.fqdn_},
+                           {"relay_port", relay_.port_},
+                           {"ssl", true},
+                           {"relay_key_qms", relay_.relay_key_qms_}};
+    if (!relay_.enforce_qms_relay_url_.empty()) {
+      request["enforce_qms_relay_url"] = relay_.enforce_qms_relay_url_;
+    }
+    const auto add_proof = [&](const char* name, const std::string& secret) {
+      const auto checksum = GenerateAuthChecksum(links_.RelayKey(), secret);
+      if (!checksum.empty()) request[name] = Base64EncodeBytes(checksum);
+    };
+    add_proof("sharing_auth_hash", links_.ServiceToken());
+    if (HasRmmCode()) {
+      add_proof("rmm_sharing_auth_hash", Registry::Instance().ReadRmmSessionPwd());
+    }
+    const int result = links_.StartComponent(request.dump());
+    OrderedJson document;
+    if (result == 0) *answer = BuildRelayInfoJson(document, relay_, false).dump();
+    return result;
+  }
+
+  AdmissionLinks& links_;
+  const StreamPtr& stream_;
+  const ZEPA_MSG& request_;
+  std::string viewer_uuid_;
+  Served served_ = Served::Unknown;
+  RelayInfo relay_;
+};
+
+}  // namespace
+
+int ServeChannelRequest(AdmissionLinks& links, const StreamPtr& stream, const ZEPA_MSG& request) {
+  LogDebug(LOG_QMF, "[{}] AuthCommand", kTag);
+  if (!stream) {
+    LogError(LOG_QMF, "[{}] AuthCommand(): no connection", kTag);
+    return AUTH_LIMIT;
+  }
+  return ChannelRequest(links, stream, request).Serve();
+}

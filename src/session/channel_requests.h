@@ -1,0 +1,12 @@
+#pragma once
+
+#include "session/admission_ack.h"
+#include "session/admission_links.h"
+
+/// Serves a viewer's request for a channel, which comes on the command link: checks its proof,
+/// asks the back end for a relay of that kind, starts a cloud channel there (or a component
+/// through the agent) and tells the viewer where it is.
+///
+/// Blocks for the back end and then for up to 15 s until the viewer uses the channel. Returns
+/// the result that the viewer was told. An unproven viewer gets no answer.
+int ServeChannelRequest(AdmissionLinks& links, const StreamPtr& stream, const ZEPA_MSG& request);

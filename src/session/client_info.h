@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+
+#include "base/base_obj.h"
+#include "base/base_thread.h"
+#include "envdata/env_data.h"
+#include "sessiontable/command_msg.h"
+
+/// Asks the viewer who it is, on a thread "CClientInfo" that asks three times in 21 s at most,
+/// and stores the answers in the session's record.
+///
+/// The answer that names its device begins the session for the back end.
+class CClientInfo : public CBaseObj, public CBaseThread {
+ public:
+  /// wparam of the questions and answers.
+  enum Item : uint32_t { DEVICE = 0, APP_VERSION = 2, QLID = 8, DISPLAY_NAME = 9 };
+
+  CClientInfo(CBaseObj* parent, std::shared_ptr<CEnvData> env);
+  ~CClientInfo() override;
+
+  /// One answer, on the command channel's thread. Blocks for the report of the start.
+  void HandleClientInfo(const CommandMsg& answer);
+
+ protected:
+  void Run() override;
+
+ private:
+  /// False when the viewer could not be asked.
+  bool AskAll();
+  bool Ask(Item item, const char* name);
+  /// Long QLIDs come in parts. The whole text once the last part is there, else an empty one.
+  std::string AddQlidPart(const CommandMsg& answer);
+
+  const std::shared_ptr<CEnvData> env_;
+  // Of the command channel's thread
+  uint16_t qlid_part_count_ = 0;
+  std::map<uint16_t, std::string> qlid_parts_;
+};

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <chrono>
+#include <memory>
+
+#include "base/base_obj.h"
+#include "base/base_thread.h"
+#include "transport/socket_stream_virtual.h"
+
+/// Reads the viewer's commands, on a thread "CmdChReceiver".
+///
+/// Answers keep-alives itself. Every other command goes to the receivers of "ToEnvMgr" as event
+/// 18, synchronously: `data` points to the CommandMsg, which is valid during the call. A lost or
+/// silent viewer is reported as "Exit"; one that takes its leave ends the thread only.
+class CCmdChannelReceiver : public CBaseObj, public CBaseThread {
+ public:
+  static constexpr int32_t kCommandEvent = 18;
+  /// A viewer sends something at least once a minute.
+  static constexpr auto kSilenceLimit = std::chrono::seconds(60);
+
+  /// `stream` needs no tag of its own.
+  CCmdChannelReceiver(CBaseObj* parent, std::shared_ptr<socket_stream_virtual> stream,
+                      std::chrono::seconds silence_limit = kSilenceLimit);
+  ~CCmdChannelReceiver() override;
+
+ protected:
+  void Run() override;
+
+ private:
+  void ReportExit(const char* reason);
+
+  const std::shared_ptr<socket_stream_virtual> stream_;
+  const std::chrono::seconds silence_limit_;
+};

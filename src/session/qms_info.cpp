@@ -1,0 +1,62 @@
+#include "session/qms_info.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "base/json.h"
+#include "base/logger.h"
+#include "base/paths.h"
+#include "base/registry.h"
+
+namespace {
+
+constexpr char kTag[] = "QMSInfo";
+constexpr auto kItemKind = static_cast<ItemFileKind>(0xF6);
+constexpr int kWaylandCaptor = 3;
+
+enum Encoder { kSoftware = 2, kSoftwareFullColour = 3, kVaapi = 4, kNvenc = 5 };
+
+std::string EncoderName(const CEnvData& env, int encoder) {
+  switch (encoder) {
+    case kSoftware:
+    case kSoftwareFullColour:
+      return env.multi_video_type_ && env.pp_config_ & 1 ? "Software-2" : "Software";
+    case kNvenc:
+      return "NVENC";
+    case kVaapi:
+      break;
+    default:
+      return "--";
+  }
+  std::string gpu = env.gpu_name();
+  std::transform(gpu.begin(), gpu.end(), gpu.begin(),
+                 [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
+  const auto has = [&gpu](const char* name) { return gpu.find(name) != std::string::npos; };
+  if (has("amd") || has("radeon")) return "VAAPI-AMD";
+  if (has("intel") || has("ihd")) return "VAAPI-INTEL";
+  return "VAAPI";
+}
+
+}  // namespace
+
+std::string QmsInfoJson(const CEnvData& env, const MediaStatus& media) {
+  Registry& registry = Registry::Instance();
+  Json info = {{"BlankScreen", registry.ReadInt("BlankScreen")},
+               {"CanEnableBlankScreen", 1},
+               {"Fps", env.GetVideoCfg(0).fps},
+               {"ShowCursor", media.show_cursor},
+               {"captor", media.captor_type == kWaylandCaptor ? "Wayland" : "X11"},
+               {"encoderProfile", env.encoder_profile_.load()},
+               {"hwAcceleration", EncoderName(env, media.encoder_type)},
+               {"qmsOl", media.fps_class}};
+  if (!IsKivEdition()) info["LockInput"] = registry.ReadInt("LockKBMS");
+  return info.dump();
+}
+
+void WriteQmsInfoFile(const CEnvData& env, const ItemChannel& channel, const MediaStatus& media) {
+  const std::string json = QmsInfoJson(env, media);
+  LogDebug(LOG_QMF, "[{}] [{}] {}", kTag, env.session_index_.load(), json);
+  const std::string path = WriteItemFile("QMS.DAT", kItemKind, env.file_transfer_2_, json);
+  if (path.empty()) return LogError(LOG_QMF, "[{}] Failed to create tmp file", kTag);
+  channel.push(path, nullptr);
+}

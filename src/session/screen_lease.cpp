@@ -1,0 +1,60 @@
+#include "session/screen_lease.h"
+
+#include <mutex>
+
+#include "base/logger.h"
+#include "capture/screen_mgr.h"
+
+namespace {
+
+constexpr char kTag[] = "Control";
+
+std::mutex g_mutex;  // guards g_users; held while the screen manager is replaced or stopped
+int g_users = 0;
+
+std::shared_ptr<ScreenMgr> MakeScreen(const std::shared_ptr<BoostAsio>& pool,
+                                      bool multi_video_stream, std::function<void()> on_lost) {
+  auto screen = std::make_shared<ScreenMgr>(pool, multi_video_stream);
+  ScreenMgr::SetInstance(screen);
+  if (!screen->IsReady()) {
+    LogError(LOG_QMF, "[{}] ScreenMgr failed", kTag);
+    return nullptr;
+  }
+  screen->connect_failed_signal_.connect([on_lost = std::move(on_lost)] {
+    LogError(LOG_QMF, "[{}] ScreenMgr failed connecting X server, abort", kTag);
+    on_lost();
+  });
+  return screen;
+}
+
+}  // namespace
+
+std::unique_ptr<ScreenLease> ScreenLease::Take(const std::shared_ptr<BoostAsio>& pool,
+                                               bool multi_video_stream,
+                                               std::function<void()> on_lost) {
+  std::lock_guard lock(g_mutex);
+  auto screen = g_users == 0 ? MakeScreen(pool, multi_video_stream, std::move(on_lost))
+                             : ScreenMgr::Instance();
+  MonitorInfo monitor;
+  if (screen && !screen->GetActiveMonitorInfo(&monitor)) {
+    LogError(LOG_QMF, "[{}] GetActiveMonitorInfo failed", kTag);
+    screen = nullptr;
+  }
+  if (!screen) {
+    if (auto unusable = g_users == 0 ? ScreenMgr::Instance() : nullptr) unusable->Stop();
+    return nullptr;
+  }
+  ++g_users;
+  return std::unique_ptr<ScreenLease>(new ScreenLease);
+}
+
+ScreenLease::~ScreenLease() {
+  std::lock_guard lock(g_mutex);
+  if (--g_users > 0) return;
+  if (auto screen = ScreenMgr::Instance()) screen->Stop();
+}
+
+bool ScreenLease::Shared() const {
+  std::lock_guard lock(g_mutex);
+  return g_users > 1;
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "base/boost_asio.h"
+
+/// One session's claim on the screen manager, from its admission to its end.
+///
+/// The first claim makes a new ScreenMgr, further ones share it, and the last one to go stops
+/// it. So no viewer who comes or goes takes the screen away from another.
+class ScreenLease {
+ public:
+  /// Null, with a line in the log, when the display cannot be used. Takes up to 4 s then.
+  /// `on_lost`: the display could not be reached again later on.
+  static std::unique_ptr<ScreenLease> Take(const std::shared_ptr<BoostAsio>& pool,
+                                           bool multi_video_stream, std::function<void()> on_lost);
+  ~ScreenLease();
+  /// Whether another session has one too.
+  bool Shared() const;
+  ScreenLease(const ScreenLease&) = delete;
+  ScreenLease& operator=(const ScreenLease&) = delete;
+
+ private:
+  ScreenLease() = default;
+};
