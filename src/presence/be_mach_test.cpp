@@ -320,6 +320,26 @@ TEST_F(BackendMachTest, UserDecidesWhetherTheDeviceIsOnline) {
     mach_->Online();
   }
   EXPECT_TRUE(Present());
+
+  // Offline also ends the retries against a back end that fails.
+  backend_.Answer("PUT /user", 500, "");
+  ASSERT_TRUE(Eventually([this] {
+    if (mach_->CurrentIndex() == Mach::WAIT_LOGOUT) mach_->Disconnect(10);
+    return mach_->env_.retry_count_ >= 2;
+  }));
+  mach_->env_.user_offline_ = true;
+  mach_->Offline();
+  int tries = -1;
+  EXPECT_TRUE(Eventually([&] {
+    int before = std::exchange(tries, backend_.Count("PUT /user"));
+    std::this_thread::sleep_for(1s);
+    return before == tries;
+  }));
+  backend_.AnswerAsUsual("PUT /user");
+  EXPECT_FALSE(backend_.WaitFor("PUT /user", tries + 1, 1s));
+  mach_->env_.user_offline_ = false;
+  mach_->Online();
+  EXPECT_TRUE(Present());
 }
 
 TEST_F(BackendMachTest, HeartbeatAnswerIsCarriedOut) {

@@ -86,6 +86,9 @@ void QMSZorBEStateBEWaitLogin::WaitForLoginSignal() {
 int QMSZorBEStateBEWaitLogin::Redirect(int) {
   env_.offline_requested_ = false;
   env_.signed_on_ = false;
+  // The signal of the last login does not count once the user has taken the device offline.
+  if (env_.user_offline_ && env_.pending_signal_ == PROSIG_SYS2BE_LOGIN)
+    env_.pending_signal_ = PROSIG_NONE;
   if (Leaving()) {
     env_.pending_signal_ = PROSIG_NONE;
     return QMSZorBEMach::EXIT;
@@ -196,9 +199,6 @@ bool QMSZorBEStateWaitLogout::SignalPending() const {
 int QMSZorBEStateWaitLogout::Redirect(int to) {
   while (true) {
     if (mach_.Ending()) return QMSZorBEMach::EXIT;
-    // Else WAIT_LOGIN would take the old login signal for a new one.
-    if (env_.offline_requested_ && env_.pending_signal_ == PROSIG_SYS2BE_LOGIN)
-      env_.pending_signal_ = PROSIG_NONE;
     if (mach_.Stopping() || env_.offline_requested_ || env_.exit_process_)
       return QMSZorBEMach::LOGOUT;
     if (env_.next_wait_ == 0) return QMSZorBEMach::SEND_HBEAT;
