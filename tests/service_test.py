@@ -129,7 +129,8 @@ class ServiceTest(unittest.TestCase):
         self.dir = pathlib.Path(tempfile.mkdtemp(prefix="service_test"))
         self.addCleanup(shutil.rmtree, self.dir)
         self.addCleanup(self.end_processes)
-        shutil.rmtree("/run/systemd", ignore_errors=True)
+        for place in ("/run/systemd", "/sys/fs/cgroup/user.slice"):
+            shutil.rmtree(place, ignore_errors=True)
         shutil.copy(PROGRAM, self.dir / "QMFeature")
         (self.dir / "config").mkdir()
         (self.dir / "config/global.conf").write_text("[DEFAULT]\nLogLevel=1\n")

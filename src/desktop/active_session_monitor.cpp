@@ -6,7 +6,6 @@
 
 #include "base/base_thread.h"
 #include "base/boost_asio.h"
-#include "base/logger.h"
 #include "base/process.h"
 #include "base/registry.h"
 
@@ -115,6 +114,7 @@ void ActiveSessionMonitor::FollowActiveUser() {
             "session = {}, user = {}",
             previous, uid, session_.seat, session_.id, session_.user);
     uid_changed_at_ = std::chrono::steady_clock::now();
+    search_level_ = spdlog::level::info;
   }
   mutter_failures_ = 0;
   uid_ = uid;

@@ -10,6 +10,7 @@
 #include <string>
 #include <thread>
 
+#include "base/logger.h"
 #include "desktop/session.h"
 #include "desktop/x_probe.h"
 
@@ -82,6 +83,9 @@ class ActiveSessionMonitor : public boost::signals2::signal<void(unsigned int, u
   Session session_;
   std::atomic<uint32_t> uid_ = 0;
   XProbe xcb_;
+  /// Of the messages about a search: a user's display is looked for every second until it is
+  /// there, and only the first time tells something new. With mutex_.
+  spdlog::level::level_enum search_level_ = spdlog::level::info;
   std::chrono::steady_clock::time_point uid_changed_at_;  // monitor thread only
 
   std::mutex idle_mutex_;  // one idle check at a time; guards idle_reported_

@@ -85,10 +85,10 @@ void ForgetDisplay() {
 
 bool ActiveSessionMonitor::SetupSessionEnv() {
   Session& s = session_;
-  LogInfo(LOG_QMF,
-          "[Systemd] Systemd session {}'s type = {}, class = {}, user = {} ({}), DISPLAY = {}, "
-          "service = {}, desktop = {}",
-          s.id, s.session_type, s.session_class, s.user, s.uid, s.display, s.service, s.desktop);
+  Log(LOG_QMF, search_level_,
+      "[Systemd] Systemd session {}'s type = {}, class = {}, user = {} ({}), DISPLAY = {}, "
+      "service = {}, desktop = {}",
+      s.id, s.session_type, s.session_class, s.user, s.uid, s.display, s.service, s.desktop);
   if (geteuid() != 0) {
     s.xdg_runtime_dir = GetProcessEnv("XDG_RUNTIME_DIR").value_or("");
     return true;
@@ -99,17 +99,19 @@ bool ActiveSessionMonitor::SetupSessionEnv() {
   SearchEnvFromCgroups();
 
   if (auto forced = Registry::Instance().ReadString("ForceDisplay"); !forced.empty()) {
-    LogInfo(LOG_QMF, "[Systemd] Forcing DISPLAY = {}", forced);
+    Log(LOG_QMF, search_level_, "[Systemd] Forcing DISPLAY = {}", forced);
     s.display = forced;
   }
   if (auto forced = Registry::Instance().ReadString("ForceXauthority"); !forced.empty()) {
-    LogInfo(LOG_QMF, "[Systemd] Forcing XAUTHORITY = {}", forced);
+    Log(LOG_QMF, search_level_, "[Systemd] Forcing XAUTHORITY = {}", forced);
     s.xauthority = forced;
   }
   if (!s.xauthority.empty()) SetProcessEnv("XAUTHORITY", s.xauthority);
 
   if (s.display.empty() || !xcb_.Connect(s.display)) {
-    LogError(LOG_QMF, "[Systemd] Failed to connect X server of user {} ({})!", s.user, s.uid);
+    if (search_level_ == spdlog::level::info)
+      LogError(LOG_QMF, "[Systemd] Failed to connect X server of user {} ({})!", s.user, s.uid);
+    search_level_ = spdlog::level::trace;
     s.display.clear();
     s.xauthority.clear();
     ForgetDisplay();
@@ -131,7 +133,7 @@ void ActiveSessionMonitor::SearchEnvFromCgroups() {
 
 bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path) {
   if (PathIfExists(path).empty()) return false;
-  LogDebug(LOG_QMF, "[Systemd] Searching env vars from processes in {}", path);
+  LogTrace(LOG_QMF, "[Systemd] Searching env vars from processes in {}", path);
 
   Session& s = session_;
   for (auto field : {&Session::display, &Session::xauthority, &Session::dbus_session_bus_address,
@@ -161,7 +163,7 @@ bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path) {
     // The login screen's processes belong to several system users.
     if (!s.IsGreeter()) {
       if (auto uid = ProcessUid(pid); uid && *uid != s.uid) {
-        LogDebug(LOG_QMF, "[Systemd] Skip PID {} with UID {}", pid, *uid);
+        LogTrace(LOG_QMF, "[Systemd] Skip PID {} with UID {}", pid, *uid);
         continue;
       }
     }
@@ -178,7 +180,7 @@ bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path) {
           ++variable.votes[*value];
     }
     if (display.empty()) continue;
-    LogDebug(LOG_QMF, "[Systemd] PID {} has DISPLAY={}, XAUTHORITY={}", pid, display, xauthority);
+    LogTrace(LOG_QMF, "[Systemd] PID {} has DISPLAY={}, XAUTHORITY={}", pid, display, xauthority);
 
     if (s.session_type == "wayland") AllowLocalRootConnectXServer(display, xauthority);
     if (xauthority.empty()) xauthority = default_xauthority;
@@ -196,12 +198,12 @@ bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path) {
 
   for (const Variable& variable : variables) variable.Elect(&s);
   if (s.xdg_runtime_dir.empty()) s.xdg_runtime_dir = default_runtime_dir;
-  LogInfo(LOG_QMF,
-          "[Systemd] X server {}connected, DISPLAY={}, XAUTHORITY={}, WAYLAND_DISPLAY={}, "
-          "XDG_RUNTIME_DIR={}, DBUS_SESSION_BUS_ADDRESS={}, XDG_CURRENT_DESKTOP={}, "
-          "XDG_SESSION_DESKTOP={}",
-          connected ? "" : "not ", s.display, s.xauthority, s.wayland_display, s.xdg_runtime_dir,
-          s.dbus_session_bus_address, s.xdg_current_desktop, s.xdg_session_desktop);
+  Log(LOG_QMF, search_level_,
+      "[Systemd] X server {}connected, DISPLAY={}, XAUTHORITY={}, WAYLAND_DISPLAY={}, "
+      "XDG_RUNTIME_DIR={}, DBUS_SESSION_BUS_ADDRESS={}, XDG_CURRENT_DESKTOP={}, "
+      "XDG_SESSION_DESKTOP={}",
+      connected ? "" : "not ", s.display, s.xauthority, s.wayland_display, s.xdg_runtime_dir,
+      s.dbus_session_bus_address, s.xdg_current_desktop, s.xdg_session_desktop);
   return connected;
 }
 

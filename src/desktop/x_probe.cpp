@@ -19,7 +19,7 @@ bool XProbe::Connect(const std::string& display) {
   }
   if (!xcb_connection_has_error(connection_.get())) return true;
   connection_.reset();
-  LogError(LOG_QMF,
+  LogTrace(LOG_QMF,
            "[Systemd] Unable to connect to X server (display = {}, DISPLAY = {}, XAUTHORITY = {})",
            display, GetProcessEnv("DISPLAY").value_or(""),
            GetProcessEnv("XAUTHORITY").value_or(""));

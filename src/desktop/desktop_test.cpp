@@ -1,0 +1,85 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "base/process.h"
+#include "desktop/screen_lock.h"
+
+namespace {
+
+/// Programs that stand in for those of the desktop: each writes down its arguments and then
+/// does what the test says.
+class CommandTest : public testing::Test {
+ protected:
+  CommandTest() {
+    std::filesystem::create_directory(directory_);
+    SetProcessEnv("PATH", directory_ + ":" + GetProcessEnv("PATH").value_or(""));
+  }
+  ~CommandTest() override { std::filesystem::remove_all(directory_); }
+
+  void Install(const std::string& name, const std::string& script) {
+    std::string path = directory_ + "/" + name;
+    std::ofstream(path) << "#!/bin/sh\nprintf '%s|' \"$@\" >> " << directory_ << "/calls\n"
+                        << "echo >> " << directory_ << "/calls\n"
+                        << script << "\n";
+    std::filesystem::permissions(path, std::filesystem::perms::owner_all);
+  }
+  std::vector<std::string> Calls() {
+    std::vector<std::string> calls;
+    std::ifstream file(directory_ + "/calls");
+    for (std::string line; std::getline(file, line);) calls.push_back(line);
+    return calls;
+  }
+
+  const std::string directory_ = testing::TempDir() + "/desktop" + std::to_string(getpid());
+  Systemd::Session session_{.id = "c1",
+                            .seat = "seat0",
+                            .display = ":1; touch hacked",
+                            .xauthority = "/home/o'neil/.Xauthority",
+                            .user = "ann",
+                            .dbus_session_bus_address = "unix:path=/bus",
+                            .active = true,
+                            .session_class = "user"};
+};
+
+TEST_F(CommandTest, LocksByTheFirstWayThatWorks) {
+  Install("runuser", "case \"$*\" in *org.kde.*) exit 0;; esac; exit 1");
+  EXPECT_TRUE(LockScreen(session_));
+  auto calls = Calls();
+  ASSERT_EQ(calls.size(), 3u);
+  EXPECT_EQ(calls[2],
+            "-u|ann|--|/usr/bin/env|DISPLAY=:1; touch hacked|XAUTHORITY=/home/o'neil/.Xauthority|"
+            "DBUS_SESSION_BUS_ADDRESS=unix:path=/bus|dbus-send|--session|--reply-timeout=3000|"
+            "--print-reply=literal|--type=method_call|--dest=org.kde.ScreenSaver|"
+            "/org/kde/ScreenSaver|org.kde.ScreenSaver.Lock|");
+}
+
+TEST_F(CommandTest, FallsBackToTheDisplayManager) {
+  Install("runuser", "exit 1");
+  Install("xdg-screensaver", "exit 1");
+  Install("dm-tool", "test \"$XDG_SEAT_PATH\" = /org/freedesktop/DisplayManager/Seat0");
+  EXPECT_TRUE(LockScreen(session_));
+  EXPECT_EQ(Calls().back(), "lock|");
+}
+
+TEST_F(CommandTest, AsksWhetherTheScreenIsIdleOrLocked) {
+  Install("loginctl", "echo IdleHint=yes; echo LockedHint=no");
+  Install("runuser", "case \"$*\" in *mate*GetActive|*-time) echo 'boolean true, locked';; esac");
+  EXPECT_TRUE(GetSessionIdleHint(session_));
+  EXPECT_FALSE(GetSessionLockedHint(session_));
+  EXPECT_TRUE(GetSessionScreenSaverActive(session_));
+  EXPECT_TRUE(GetXScreenSaverLocked(session_));
+}
+
+TEST_F(CommandTest, LeavesTheLoginScreenAlone) {
+  Install("runuser", "");
+  Install("loginctl", "echo IdleHint=yes");
+  session_.session_class = "greeter";
+  EXPECT_FALSE(LockScreen(session_));
+  EXPECT_FALSE(GetSessionIdleHint(session_));
+  EXPECT_FALSE(GetSessionScreenSaverActive(session_));
+  EXPECT_TRUE(Calls().empty());
+}
+
+}  // namespace
