@@ -1,81 +1,34 @@
 #include "relay/relay_command.h"
 
-#include <signal.h>
-#include <unistd.h>
-
 #include <atomic>
 #include <boost/asio/post.hpp>
-#include <boost/asio/steady_timer.hpp>
 #include <cstring>
 #include <functional>
 #include <mutex>
-#include <random>
 
 #include "backend/curl_command.h"
-#include "backend/mask_secrets.h"
 #include "base/boost_asio.h"
-#include "base/byte_reader.h"
 #include "base/identity.h"
-#include "base/json.h"
 #include "base/logger.h"
-#include "base/paths.h"
 #include "base/quit_flag.h"
-#include "base/registry.h"
-#include "relay/relay_zone.h"
+#include "relay/backend_notification.h"
+#include "relay/pool_timer.h"
 #include "relay/session_admission.h"
+#include "relay/zone_survey.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 using std::chrono::milliseconds;
-using std::chrono::system_clock;
 
 constexpr char kTag[] = "RelayCmd";
 constexpr int kSuccess = 20200;
 constexpr int kMaxAttempts = 3;  // to connect, before new relay information is asked for
 constexpr int kMaxMissedHeartbeats = 2;
-constexpr size_t kZoneRounds = 3;
-constexpr auto kZoneLifetime = 24h;
-constexpr milliseconds kKivZoneRound = 10s;
-
-constexpr uint8_t kNotificationMarker = 0x0a;  // where a token has its zero byte
-constexpr uint8_t kJsonNotification = 1;
-
-milliseconds Draw(const DelayRange& range) {
-  std::random_device random;
-  return milliseconds(
-      std::uniform_int_distribution<int64_t>(range.min.count(), range.max.count())(random));
-}
 
 int64_t Seconds(std::chrono::nanoseconds duration) {
   return std::chrono::duration_cast<std::chrono::seconds>(duration).count();
 }
-
-int64_t Milliseconds(std::chrono::nanoseconds duration) {
-  return std::chrono::duration_cast<milliseconds>(duration).count();
-}
-
-/// A timer of one thread. Arming replaces the pending wait, also one whose time is over but
-/// whose action has not run yet.
-class Timer {
- public:
-  explicit Timer(boost::asio::io_context& context) : timer_(context) {}
-
-  void Arm(milliseconds delay, std::function<void()> action) {
-    timer_.expires_after(delay);
-    timer_.async_wait([this, run = ++run_, action = std::move(action)](auto error) {
-      if (!error && run == run_) action();
-    });
-  }
-  void Cancel() {
-    ++run_;
-    timer_.cancel();
-  }
-
- private:
-  boost::asio::steady_timer timer_;
-  uint64_t run_ = 0;
-};
 
 }  // namespace
 
@@ -84,9 +37,7 @@ class Timer {
 class RelayCommand::Core : public std::enable_shared_from_this<Core> {
  public:
   Core(std::shared_ptr<RelayBackend> backend, const RelayTimes& times)
-      : backend_(std::move(backend)),
-        times_(times),
-        best_zone_(Registry::Instance().ReadString("CloudRelayZone")) {}
+      : backend_(std::move(backend)), times_(times) {}
 
   void Reconnect();
   void Stop(bool restart);
@@ -106,7 +57,9 @@ class RelayCommand::Core : public std::enable_shared_from_this<Core> {
   };
   using LinkPtr = std::shared_ptr<Link>;
 
-  void Post(std::function<void()> action) { boost::asio::post(pool_.context(), std::move(action)); }
+  void Post(std::function<void()> action) {
+    boost::asio::post(pool_->context(), std::move(action));
+  }
   /// The action, for a slot of a link: it runs only while both are there.
   template <typename Action>
   auto Bound(const LinkPtr& link, Action action);
@@ -131,17 +84,8 @@ class RelayCommand::Core : public std::enable_shared_from_this<Core> {
   // On the link's receiving thread
   bool OnRecv(const LinkPtr& link, const void* data, size_t size);
   void OnToken(const LinkPtr& link, const RelayToken& token);
-  bool OnNotification(std::span<const std::byte> frame);
   void StartSession(const LinkPtr& link);
   bool OnTlv(const LinkPtr& link, TLV_TAG tag, const void* data, size_t size);
-
-  void ProcessNotification(const std::string& text);
-  void RunBackendCommands(const Json& commands);
-
-  // Zones
-  void ScheduleZones(bool restart);
-  void MeasureZones();
-  void EvaluateZones();
 
   const std::shared_ptr<RelayBackend> backend_;
   const RelayTimes times_;
@@ -156,20 +100,15 @@ class RelayCommand::Core : public std::enable_shared_from_this<Core> {
   LinkPtr link_;
   std::mutex shutdown_mutex_;  // one ShutdownRelay at a time
 
-  RelayZones zones_;
-  std::string best_zone_;
-  system_clock::time_point best_zone_time_;
+  BackendNotifications notifications_{backend_};
 
-  std::shared_ptr<BoostAsio> actions_;  // made for the first remote action
-
-  // Last, so that nothing runs any more when the others go.
-  BoostAsio pool_{"RELAY_CMD", 1};
-  Timer connect_timer_{pool_.context()};
-  Timer heartbeat_timer_{pool_.context()};
-  Timer relay_info_timer_{pool_.context()};
-  Timer key_timer_{pool_.context()};
-  Timer session_timer_{pool_.context()};
-  Timer zone_timer_{pool_.context()};
+  const std::shared_ptr<BoostAsio> pool_ = std::make_shared<BoostAsio>("RELAY_CMD", 1);
+  const std::shared_ptr<ZoneSurvey> survey_ = std::make_shared<ZoneSurvey>(pool_, times_);
+  PoolTimer connect_timer_{pool_->context()};
+  PoolTimer heartbeat_timer_{pool_->context()};
+  PoolTimer relay_info_timer_{pool_->context()};
+  PoolTimer key_timer_{pool_->context()};
+  PoolTimer session_timer_{pool_->context()};
 };
 
 template <typename Action>
@@ -214,17 +153,18 @@ void RelayCommand::Core::Stop(bool restart) {
 
 void RelayCommand::Core::StopNow(bool restart) {
   active_ = restart;
-  for (Timer* timer : {&connect_timer_, &heartbeat_timer_, &relay_info_timer_, &key_timer_,
-                       &session_timer_, &zone_timer_})
+  for (PoolTimer* timer :
+       {&connect_timer_, &heartbeat_timer_, &relay_info_timer_, &key_timer_, &session_timer_})
     timer->Cancel();
+  survey_->Cancel();
   if (auto link = CurrentLink()) link->connection->Close();
   if (restart && !g_QuitRequested) ScheduleRelayInfo(RelayInfoDelay(false));
 }
 
 void RelayCommand::Core::Shutdown() {
   Stop(false);
-  pool_.ForceStop(5);
-  pool_.Join();
+  pool_->ForceStop(5);
+  pool_->Join();
 }
 
 RelayInfo RelayCommand::Core::GetRelayInfo() const {
@@ -253,9 +193,9 @@ void RelayCommand::Core::ScheduleRelayInfo(milliseconds delay) {
 }
 
 milliseconds RelayCommand::Core::RelayInfoDelay(bool refused) const {
-  if (refused) return Draw(times_.info_refused);
+  if (refused) return times_.info_refused.Draw();
   if (relay_info_failures_ == 0) return 0ms;
-  return Draw(times_.info_offline[std::min(relay_info_failures_, 3) - 1]);
+  return times_.info_offline[std::min(relay_info_failures_, 3) - 1].Draw();
 }
 
 void RelayCommand::Core::RequestRelayInfo(bool key_update) {
@@ -268,7 +208,7 @@ void RelayCommand::Core::RequestRelayInfo(bool key_update) {
     ++relay_info_failures_;
     return ScheduleRelayInfo(RelayInfoDelay(backend_->InternetReachable()));
   }
-  const milliseconds refresh = Draw(times_.key_refresh);
+  const milliseconds refresh = times_.key_refresh.Draw();
   LogInfo(LOG_QMF, "[{}] Update relay key in {} secs", kTag, Seconds(refresh));
   key_timer_.Arm(refresh, [this] { RequestRelayInfo(true); });
   {
@@ -293,7 +233,8 @@ void RelayCommand::Core::ScheduleConnect(milliseconds delay) {
 
 void RelayCommand::Core::OnConnectTimer() {
   auto link = CurrentLink();
-  if (!active_ || relay_info_pending_ || (link && link->connection->IsConnected())) return;
+  if (!active_ || g_QuitRequested || relay_info_pending_) return;
+  if (link && link->connection->IsConnected()) return;
   if (Setup()) {
     failed_attempts_ = 0;
     return;
@@ -301,7 +242,7 @@ void RelayCommand::Core::OnConnectTimer() {
   if (!active_) return;
   if (++failed_attempts_ < kMaxAttempts) {
     const milliseconds delay =
-        Draw(failed_attempts_ == 1 ? times_.after_loss : times_.after_failure);
+        (failed_attempts_ == 1 ? times_.after_loss : times_.after_failure).Draw();
     LogInfo(LOG_QMF, "[{}] Reconnect relay #{} in {} secs", kTag, failed_attempts_, Seconds(delay));
     return ScheduleConnect(delay);
   }
@@ -333,13 +274,13 @@ bool RelayCommand::Core::SetupLink(const LinkPtr& link) {
     return false;
   }
   backend_->SetRelayConnected(true);
-  if (!connection.CreateRelayStream(&zones_)) {
+  if (!connection.CreateRelayStream(&survey_->zones())) {
     LogError(LOG_OBJ, "[{}] CreateRelayStream() failed", kTag);
     return false;
   }
   if (IsCloudServerID245()) {
     const auto urls = GetRelayInfo().zone_relay_mappings_;
-    for (auto& [name, zone] : zones_)
+    for (auto& [name, zone] : survey_->zones())
       if (auto url = urls.find(zone->ip); url != urls.end()) zone->web_socket_url = url->second;
   }
   connection.SignalDisconnected.connect(Bound(link, [](Core& core, const LinkPtr& link) {
@@ -352,10 +293,7 @@ bool RelayCommand::Core::SetupLink(const LinkPtr& link) {
   if (!connection.IsConnected()) return false;  // closed before anyone listened
   connection.Start(false);
   ScheduleHeartbeat(link);
-
-  const auto now = system_clock::now();
-  if (best_zone_.empty() || best_zone_time_ > now || now - best_zone_time_ >= kZoneLifetime)
-    ScheduleZones(true);
+  survey_->StartIfDue();
   return true;
 }
 
@@ -366,7 +304,7 @@ void RelayCommand::Core::OnDisconnected(const LinkPtr& link) {
   if (!active_ || g_QuitRequested) return backend_->SetRelayConnected(false);
   if (link->replace_at_once) return ScheduleConnect(0ms);
   backend_->SetRelayConnected(false);
-  const milliseconds delay = Draw(times_.after_loss);
+  const milliseconds delay = times_.after_loss.Draw();
   LogInfo(LOG_QMF, "[{}] Reconnect relay #{} in {} secs", kTag, 1, Seconds(delay));
   ScheduleConnect(delay);
 }
@@ -405,10 +343,13 @@ bool RelayCommand::Core::OnRecv(const LinkPtr& link, const void* data, size_t si
   std::memcpy(token.data(), data, token.size());
   if (token.back() == 0) {
     OnToken(link, token);
-  } else if (token.back() == kNotificationMarker &&
-             !OnNotification({static_cast<const std::byte*>(data), size})) {
-    link->connection->Close();
-    return true;
+  } else if (token.back() == BackendNotifications::kMarker) {
+    auto text = BackendNotifications::ReadFrame({static_cast<const std::byte*>(data), size});
+    if (!text) {
+      link->connection->Close();
+      return true;
+    }
+    Post([this, text = std::move(*text)] { notifications_.Process(text); });
   }
   return false;
 }
@@ -470,66 +411,6 @@ bool RelayCommand::Core::OnTlv(const LinkPtr& link, TLV_TAG tag, const void* dat
   return true;
 }
 
-bool RelayCommand::Core::OnNotification(std::span<const std::byte> frame) {
-  ByteReader reader(frame);
-  const uint8_t type = reader.U8();
-  reader.Skip(1);
-  const size_t length = reader.U16Le();
-  reader.Skip(6);
-  if (type != kJsonNotification) {
-    LogError(LOG_OBJ, "[{}] Notification type error", kTag);
-    return false;
-  }
-  if (length > reader.left()) {
-    LogError(LOG_OBJ, "[{}] Notification size error, expecting {} but got only {}", kTag, length,
-             reader.left());
-    return false;
-  }
-  const auto text = reader.Bytes(length);
-  Post([this, text = std::string(reinterpret_cast<const char*>(text.data()), text.size())] {
-    ProcessNotification(text);
-  });
-  return true;
-}
-
-// --- Notifications
-
-void RelayCommand::Core::ProcessNotification(const std::string& text) {
-  if (text.empty()) return;
-  LogDebug(LOG_OBJ, "[{}] ProcessNotification \"{}\"", kTag, MaskSecrets(text));
-  const auto notification = ParseJson(text);
-  if (!notification) {
-    return LogError(LOG_QMF, "[{}] Fail to parse {}", kTag,
-                    "a notification of " + std::to_string(text.size()) + " bytes");
-  }
-  const Json& command = JsonMember(*notification, "backend_cmd");
-  const Json& commands = JsonMember(command, "commands");
-  const uint64_t team = JsonToUInt64(JsonMember(*notification, "qzb_team_id"));
-  const std::string device = JsonToString(JsonMember(command, "dev_uuid"));
-  Registry& registry = Registry::Instance();
-  if (team != 0 && !device.empty() &&
-      (team != registry.ReadUint64("CloudTeamID") || device != registry.ReadString("ServerUUID")))
-    return;
-  RunBackendCommands(commands);
-
-  const uint64_t bitmap =
-      JsonToUInt64(JsonMember(JsonMember(commands, "policy_cmd"), "command_bitmap"));
-  if (bitmap == 0 && JsonToString(JsonMember(*notification, "cmd")) != "update_policy") return;
-  const int state = backend_->State();
-  if (state == RelayBackend::kWaitLogout) return backend_->DeliverPolicyUpdate(bitmap);
-  LogError(LOG_QMF, "[{}] BEMach not in WAIT_LOGOUT (state {}), restart!", kTag, state);
-  kill(getpid(), SIGTERM);
-}
-
-void RelayCommand::Core::RunBackendCommands(const Json& commands) {
-  if (commands.is_null()) return;
-  if (!actions_) actions_ = std::make_shared<BoostAsio>("RELAY_ACT", 1);
-  // A script may run for minutes: the pool keeps itself until then, and nobody waits for it.
-  boost::asio::post(actions_->context(), [pool = actions_, backend = backend_, commands] {
-    if (!g_QuitRequested) backend->HandleAction(commands);
-  });
-}
-
 bool RelayCommand::Core::ShutdownRelay() {
   std::lock_guard shutdown_lock(shutdown_mutex_);
   const RelayInfo info = GetRelayInfo();
@@ -553,58 +434,4 @@ bool RelayCommand::Core::ShutdownRelay() {
   }
   Stop(false);
   return confirmed;
-}
-
-// --- Zones
-
-void RelayCommand::Core::ScheduleZones(bool restart) {
-  milliseconds delay = IsKivEdition() ? kKivZoneRound : times_.zone_round;
-  if (restart) {
-    // Echoes still under way report to the old records.
-    for (auto& [name, zone] : zones_) {
-      zone = std::make_shared<RelayZone>(*zone);
-      zone->Reset();
-    }
-    delay = IsKivEdition() ? 0ms : Draw(times_.zone_start);
-  }
-  LogInfo(LOG_OBJ, "[{}] Discover relay zone in {} secs", kTag, Seconds(delay));
-  zone_timer_.Arm(delay, [this] { MeasureZones(); });
-}
-
-void RelayCommand::Core::MeasureZones() {
-  auto pool = GLOBAL_ASIO;
-  if (!pool || pool->stopped()) return;
-  for (auto& [name, zone] : zones_) {
-    boost::asio::post(pool->context(), [weak = weak_from_this(), zone, limit = times_.zone_echo] {
-      const RelayZone::Duration sample = zone->SendEcho(limit);
-      auto core = weak.lock();
-      if (!core) return;
-      core->Post([core = core.get(), zone, sample] {
-        zone->AddSample(sample);
-        LogInfo(LOG_OBJ, "[{}] [#{}] Zone {} echo time - {} ms", kTag, zone->samples, zone->zone,
-                Milliseconds(sample));
-        core->EvaluateZones();
-      });
-    });
-  }
-}
-
-void RelayCommand::Core::EvaluateZones() {
-  const RelayZone* best = nullptr;
-  for (auto& [name, zone] : zones_) {
-    // The round is over when every zone has reported.
-    if (best && zone->samples != best->samples) return;
-    if (!best || zone->average < best->average) best = zone.get();
-  }
-  if (!best || best->samples == 0) return;
-  LogInfo(LOG_OBJ, "[{}] [#{}] Zone {} has the best average echo time - {} ms", kTag, best->samples,
-          best->zone, Milliseconds(best->average));
-  if (best->samples < kZoneRounds) return ScheduleZones(false);
-
-  best_zone_ = best->zone;
-  best_zone_time_ = system_clock::now();
-  LogInfo(LOG_OBJ, "[{}] Best relay zone: {}", kTag, best_zone_);
-  Registry& registry = Registry::Instance();
-  registry.WriteString("CloudRelayZone", best_zone_);
-  registry.WriteUint64("CloudRelayZoneTimeStamp", Seconds(best_zone_time_.time_since_epoch()));
 }
