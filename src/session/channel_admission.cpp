@@ -1,0 +1,242 @@
+#include "session/channel_admission.h"
+
+#include <openssl/crypto.h>
+
+#include <chrono>
+#include <thread>
+
+#include "base/identity.h"
+#include "base/json.h"
+#include "base/logger.h"
+#include "base/process.h"
+#include "base/registry.h"
+#include "desktop/active_session_monitor.h"
+#include "desktop/screen_lock.h"
+#include "session/auth_checksum.h"
+#include "sessiontable/session_mgr.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr char kTag[] = "Control";
+constexpr size_t kProof = 4;  // offsets in a request
+constexpr size_t kJson = 24;
+constexpr auto kLimitWait = 10s;
+constexpr auto kTranscriptLimit = 10s;
+constexpr int64_t kHiddenFiles = 0x80000;
+
+std::string RequestText(const ZEPA_MSG& request) { return ReadAt(request, kJson).Text(); }
+
+/// What keeps the desktop user from seeing a chat; empty when nothing does.
+std::string ChatObstacle() {
+  const auto desktop = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
+  std::string obstacles;
+  const auto add = [&obstacles](bool there, const char* name) {
+    if (there) obstacles += (obstacles.empty() ? "" : ", ") + std::string(name);
+  };
+  add(desktop.IsGreeter(), "on greeter");
+  add(GetSessionScreenSaverActive(desktop), "screen saver");
+  add(GetSessionLockedHint(desktop) || GetXScreenSaverLocked(desktop), "locked");
+  return obstacles;
+}
+
+/// Waits for a free place among the sessions of a kind.
+bool WaitForPlace(SessionMgr::Limit (SessionMgr::*reached)() const, const char* kind) {
+  const auto deadline = std::chrono::steady_clock::now() + kLimitWait;
+  while (true) {
+    const auto [full, limit] = (SessionMgr::Instance().*reached)();
+    if (!full) return true;
+    LogError(LOG_QMF, "[{}] {} session limit ({}) reached, waiting...", kTag, kind, limit);
+    if (std::chrono::steady_clock::now() > deadline) return false;
+    std::this_thread::sleep_for(1s);
+  }
+}
+
+void StoreHideBubble(const char* setting, bool hide) {
+  Registry& registry = Registry::Instance();
+  if (registry.ReadBool(setting) != hide) registry.WriteBool(setting, hide);
+}
+
+void LogAllowed(const Json& viewer, bool rmm, const char* kind) {
+  LogInfo(LOG_QMF, "[{}] {}Allow \"{}\" for {} session", kTag, rmm ? "[RMM] " : "",
+          JsonToString(JsonMember(viewer, "displayName")), kind);
+}
+
+}  // namespace
+
+bool SameSecret(const std::string& one, const std::string& other) {
+  return !one.empty() && one.size() == other.size() &&
+         CRYPTO_memcmp(one.data(), other.data(), one.size()) == 0;
+}
+
+bool ChannelAdmission::CheckProof(const ZEPA_MSG& request, bool* rmm) const {
+  const std::span<const uint8_t> proof(request.data.data() + kProof - 4, kAuthChecksumSize);
+  const std::string relay_key = links_->RelayKey();
+  if (VerifyAuthChecksum(proof, relay_key, links_->ServiceToken())) return true;
+  *rmm = HasRmmCode() &&
+         VerifyAuthChecksum(proof, relay_key, Registry::Instance().ReadRmmSessionPwd());
+  return *rmm;
+}
+
+int ChannelAdmission::DecideChat(const ZEPA_MSG& request, Json* viewer, bool* rmm) const {
+  const bool proven = CheckProof(request, rmm);  // before any program runs for this viewer
+  if (!proven || !channels_) return AUTH_REFUSED;
+  if (const std::string obstacle = ChatObstacle(); !obstacle.empty()) {
+    LogError(LOG_QMF, "[{}] Reject chat session for {}", kTag, obstacle);
+    return AUTH_SCREEN_LOCKED;
+  }
+  const auto json = ParseJson(RequestText(request));
+  if (!json) {
+    LogError(LOG_QMF, "[{}] Failed to parse the request for a chat session", kTag);
+    return AUTH_REFUSED;
+  }
+  *viewer = *json;
+  LogAllowed(*viewer, *rmm, "chat");
+  return WaitForPlace(&SessionMgr::ChatLimitReached, "Chat") ? AUTH_OK : AUTH_LIMIT;
+}
+
+int ChannelAdmission::AuthChatSession(const StreamPtr& stream, const ZEPA_MSG& request) {
+  if (!stream) {
+    LogError(LOG_QMF, "[{}] AuthChatSession(): No connection or msg", kTag);
+    return AUTH_REFUSED;
+  }
+  Json viewer;
+  bool rmm = false;
+  const int result = DecideChat(request, &viewer, &rmm);
+  SendChannelAck(stream, ACK_CHAT_SESSION, result);
+  if (result != AUTH_OK) return result;
+  const auto chat = channels_->CreateChat(stream, viewer, rmm);
+  return chat && chat->session() ? RunChat(*chat) : AUTH_REFUSED;
+}
+
+int ChannelAdmission::RunChat(PreSessionChannels::Channel& chat) {
+  Session& session = *chat.session();
+  if (!desktop_->WaitChatLaunched()) return AUTH_REFUSED;
+  StoreHideBubble("HideBubbleChatSession", session.viewer().hide_bubble);
+  session.SetStarted(true);
+  if (session.id() < 1) {
+    LogError(LOG_QMF, "[{}] Chat session ID ({}) is invalid!", kTag, session.id());
+    return AUTH_REFUSED;
+  }
+  desktop_->SendChatMessage(false, std::to_string(session.id()), session.viewer().display_name, "");
+  desktop_->RequestTranscript(false, session);
+  chat.Run();
+  session.SetStarted(false);
+  FinishTranscript(session, kTranscriptLimit);
+  return AUTH_OK;
+}
+
+std::unique_ptr<PreSessionChannels::Channel> ChannelAdmission::AdmitFile(const StreamPtr& stream,
+                                                                         const ZEPA_MSG& request,
+                                                                         int* result) {
+  *result = AUTH_ACCOUNT_REFUSED;
+  bool rmm = false;
+  if (!CheckProof(request, &rmm) || !channels_) return nullptr;
+  const auto viewer = ParseJson(RequestText(request));
+  if (!viewer) {
+    LogError(LOG_QMF, "[{}] Failed to parse the request for a file session", kTag);
+    return nullptr;
+  }
+  LogAllowed(*viewer, rmm, "file");
+  if (!WaitForPlace(&SessionMgr::FileLimitReached, "File")) return nullptr;
+  auto channel = channels_->CreateFile(stream, *viewer, rmm);
+  if (!channel || !channel->session()) {
+    LogError(LOG_QMF, "[{}] Failed to init file session", kTag);
+    return nullptr;
+  }
+  const ViewerInfo::Account account = channel->session()->viewer().account;
+  if (account.password.empty()) {
+    *result = AUTH_NO_PASSWORD;
+  } else if (pam_auth(account.user, account.password) == 0) {
+    LogInfo(LOG_QMF, "[{}] System account/password verified", kTag);
+    *result = AUTH_OK;
+    return channel;
+  } else {
+    LogError(LOG_QMF, "[{}] System account/password verification failed!!", kTag);
+  }
+  return nullptr;
+}
+
+int ChannelAdmission::AuthFileSession(const StreamPtr& stream, const ZEPA_MSG& request) {
+  if (!stream) return AUTH_REFUSED;
+  LogDebug(LOG_QMF, "[{}] AuthFileSession", kTag);
+  int result = AUTH_ACCOUNT_REFUSED;
+  const auto channel = AdmitFile(stream, request, &result);
+  if (!channel) {
+    LogInfo(LOG_QMF, "[{}] Reject a viewer from file session{}", kTag,
+            result == AUTH_NO_PASSWORD ? " for missing password" : "");
+    SendChannelAck(stream, ACK_FILE_SESSION, result, "");
+    return result;
+  }
+  const auto session = channel->session();
+  const ViewerInfo viewer = session->viewer();
+  LogInfo(LOG_QMF, "[{}] Accept \"{}\" for file session", kTag, viewer.display_name);
+  session->SetStarted(true);
+  const int64_t id = session->id();
+  LogInfo(LOG_QMF, "[{}] File session id: {}", kTag, id);
+  const Json answer = {{"featureOp", fmt::format("{:#08x}", viewer.feature_options & kHiddenFiles)},
+                       {"fileSessionID", std::to_string(id)},
+                       {"sessionKey", session->key()}};
+  SendChannelAck(stream, ACK_FILE_SESSION, AUTH_OK, answer.dump());
+  StoreHideBubble("HideBubbleFileSession", viewer.hide_bubble);
+  channel->Run();
+  channels_->DisconnectFTC(id, 0);
+  return AUTH_OK;
+}
+
+namespace {
+
+/// The id and key by which a viewer names its session. False, with a line in the log, when they
+/// are not there; such a viewer gets no answer.
+bool ReadSessionKey(const StreamPtr& stream, const ZEPA_MSG& request, const char* id_member,
+                    int64_t* id, std::string* key) {
+  const auto json = stream ? ParseJson(RequestText(request)) : std::nullopt;
+  if (json) {
+    *id = JsonToInt64(JsonMember(*json, id_member));
+    *key = JsonToString(JsonMember(*json, "sessionKey"));
+  }
+  const bool valid = json && *id >= 0 && !key->empty();
+  if (!valid) LogError(LOG_QMF, "[{}] Invalid parameter", kTag);
+  return valid;
+}
+
+}  // namespace
+
+int ChannelAdmission::AuthFileTransferChannel(const StreamPtr& stream, const ZEPA_MSG& request) {
+  LogDebug(LOG_QMF, "[{}] AuthFileTransferChannel", kTag);
+  int64_t id = 0;
+  std::string key;
+  if (!ReadSessionKey(stream, request, "fileSessionID", &id, &key)) return AUTH_REFUSED;
+  const auto remote = find_remote_(key);
+  if (remote) {
+    id = remote->id();
+    LogInfo(LOG_QMF, "[{}] Found key in remote session, session_id: {}", kTag, id);
+  } else {
+    const auto file = SessionMgr::Instance().FindSessionById(id);
+    if (!file || !SameSecret(file->key(), key)) {
+      LogError(LOG_QMF, "[{}] Failed to find session key in file, session_id: {}", kTag, id);
+      id = 0;
+    }
+  }
+  return Attach(stream, ACK_FILE_TRANSFER, id > 0, id, remote != nullptr);
+}
+
+int ChannelAdmission::AuthUsbOp(const StreamPtr& stream, const ZEPA_MSG& request) {
+  LogDebug(LOG_QMF, "[{}] AuthUsbOp", kTag);
+  int64_t id = 0;
+  std::string key;
+  if (!ReadSessionKey(stream, request, "remoteSessionID", &id, &key)) return AUTH_REFUSED;
+  const auto remote = find_remote_(key);
+  LogInfo(LOG_QMF, "[{}] USBOP session {}", kTag, remote ? "accepted" : "rejected");
+  return Attach(stream, ACK_USB, remote != nullptr, remote ? remote->id() : 0, true);
+}
+
+int ChannelAdmission::Attach(const StreamPtr& stream, AckType type, bool admit, int64_t id,
+                             bool of_remote_session) {
+  const int result = admit && channels_ ? AUTH_OK : AUTH_REFUSED;
+  SendChannelAck(stream, type, result);
+  if (result != AUTH_OK) return result;
+  if (const auto channel = channels_->CreateFTC(stream, id, of_remote_session)) channel->Run();
+  return AUTH_OK;
+}

@@ -1,0 +1,150 @@
+#include "session/controller_adapters.h"
+
+#include "presence/be_mach.h"
+#include "session/capabilities.h"
+#include "session/channel_requests.h"
+#include "session/control_manager.h"
+
+// The door
+
+void ControllerDoor::AuthCommand(const Stream& stream, const std::shared_ptr<ZEPA_MSG>& message) {
+  if (auto controller = controller_->lock())
+    ServeChannelRequest(controller->admission_links(), stream, *message);
+}
+
+int ControllerDoor::AuthRemoteSession(const Stream& stream, ZEPA_MSG* message) {
+  auto controller = controller_->lock();
+  return controller ? controller->admission().Admit(stream, *message) : AUTH_NOT_SERVED;
+}
+
+void ControllerDoor::RunRemoteSession(const Stream& stream, ZEPA_MSG*) {
+  if (auto controller = controller_->lock()) controller->RunRemoteSession(stream);
+}
+
+void ControllerDoor::AuthChatSession(const Stream& stream, ZEPA_MSG* message) {
+  if (auto controller = controller_->lock())
+    controller->channel_admission().AuthChatSession(stream, *message);
+}
+
+void ControllerDoor::AuthFileSession(const Stream& stream, ZEPA_MSG* message) {
+  if (auto controller = controller_->lock())
+    controller->channel_admission().AuthFileSession(stream, *message);
+}
+
+void ControllerDoor::AuthFileTransferChannel(const Stream& stream, ZEPA_MSG* message) {
+  if (auto controller = controller_->lock())
+    controller->channel_admission().AuthFileTransferChannel(stream, *message);
+}
+
+void ControllerDoor::AuthUsbOp(const Stream& stream, ZEPA_MSG* message) {
+  if (auto controller = controller_->lock())
+    controller->channel_admission().AuthUsbOp(stream, *message);
+}
+
+// Admission
+
+bool ControllerAdmissionLinks::Stopping() {
+  auto controller = controller_->lock();
+  return !controller || controller->stopping();
+}
+
+int ControllerAdmissionLinks::StartComponent(const std::string& request) {
+  auto controller = controller_->lock();
+  return controller ? controller->desktop().StartComponent(request)
+                    : AdmissionLinks::StartComponent(request);
+}
+
+bool ControllerAdmissionLinks::GetFirstSession(std::chrono::seconds,
+                                               std::shared_ptr<CEnvData>* out) {
+  if (auto controller = controller_->lock()) *out = controller->GetFirstSession();
+  return true;
+}
+
+void ControllerAdmissionLinks::PostToAll(CommandMsg& command) {
+  ObjEvent event = {.type = EVENT_CLIENT_COMMAND, .data = reinterpret_cast<uintptr_t>(&command)};
+  if (auto controller = controller_->lock()) controller->PostToOthers(event, false, 0);
+}
+
+bool ControllerAdmissionLinks::PostExit(uint32_t session) {
+  auto controller = controller_->lock();
+  return controller && controller->StopEnvMgr(session);
+}
+
+void ControllerAdmissionLinks::UpdateRmmSessionPwdTtl() {
+  if (auto controller = controller_->lock()) controller->UpdateRmmSessionPwdTtl();
+}
+
+void ControllerAdmissionLinks::PostScreenLost() {
+  if (auto controller = controller_->lock()) controller->StopEnvMgr(0);
+}
+
+// The session table
+
+ControllerSessionLinks::ControllerSessionLinks(const std::shared_ptr<CControlManager>& controller)
+    : controller_(controller), links_(controller->links()) {}
+
+void ControllerSessionLinks::ForceRestart() { links_->SignalBackend(PROSIG_SYS2BE_FORCE_RESTART); }
+
+void ControllerSessionLinks::DisconnectAll(int reason) {
+  if (auto controller = controller_.lock()) controller->DisconnectAll(reason);
+}
+
+void ControllerSessionLinks::EndSessions(int kind) {
+  if (auto controller = controller_.lock()) controller->EndSessions(kind);
+}
+
+namespace {
+
+template <typename... Arguments>
+void Tell(const std::weak_ptr<CControlManager>& weak, int session,
+          void (CEnvironmentMgr::*operation)(Arguments...),
+          std::type_identity_t<Arguments>... arguments) {
+  auto controller = weak.lock();
+  if (!controller) return;
+  controller->ForSession(static_cast<uint32_t>(session), [&](CEnvironmentMgr& environment) {
+    (environment.*operation)(arguments...);
+  });
+}
+
+}  // namespace
+
+void ControllerSessionLinks::UpdateFileTransferStatus(bool enable, int session) {
+  Tell(controller_, session, &CEnvironmentMgr::UpdateFileTransferStatus, enable, false);
+}
+void ControllerSessionLinks::SendClipboardSyncStatus(bool on, int session) {
+  Tell(controller_, session, &CEnvironmentMgr::SendClipboardSyncStatus, on);
+}
+void ControllerSessionLinks::SendPasteKeystrokeControl(bool on, int session) {
+  Tell(controller_, session, &CEnvironmentMgr::SendPasteKeystrokeControl, on);
+}
+void ControllerSessionLinks::EnableRemotePrint(bool on, int session) {
+  Tell(controller_, session, &CEnvironmentMgr::EnableRemotePrint, on);
+}
+void ControllerSessionLinks::EnableRemoteMic(bool on, int session) {
+  Tell(controller_, session, &CEnvironmentMgr::EnableRemoteMic, on);
+}
+void ControllerSessionLinks::EnableRemoteControl(bool on, int session) {
+  Tell(controller_, session, &CEnvironmentMgr::EnableRemoteControl, on);
+}
+void ControllerSessionLinks::SendFileTransferControl(bool up, bool down, int session) {
+  Tell(controller_, session, &CEnvironmentMgr::SendFileTransferControl, up, down);
+}
+void ControllerSessionLinks::SendClipboardSyncControl(bool up, bool down, int session) {
+  Tell(controller_, session, &CEnvironmentMgr::SendClipboardSyncControl, up, down);
+}
+
+bool ControllerSessionLinks::CanRedirectDevices(uint32_t usb_op) {
+  auto controller = controller_.lock();
+  const auto usb = controller ? controller->usb() : nullptr;
+  return usb && ::CanRedirectDevices(usb_op, [&usb] { return usb->Start(); });
+}
+
+void ControllerSessionLinks::SendDeviceRedirectionStatus(int64_t backend_id) {
+  if (auto controller = controller_.lock()) controller->SendDeviceRedirectionStatus(backend_id);
+}
+
+void ControllerSessionLinks::SetFileTransferControl(bool up, bool down, int session) {
+  auto controller = controller_.lock();
+  if (controller && controller->channels())
+    controller->channels()->SetFileTransferControl(up, down, session);
+}

@@ -1,0 +1,88 @@
+#pragma once
+
+#include <memory>
+
+#include "relay/session_admission.h"
+#include "session/admission_links.h"
+#include "session/controller_links.h"
+#include "sessiontable/session_links.h"
+
+class CControlManager;
+using WeakController = std::shared_ptr<std::weak_ptr<CControlManager>>;
+
+/// The controller as the relay's links know it.
+class ControllerDoor : public SessionAdmission {
+ public:
+  explicit ControllerDoor(WeakController controller) : controller_(std::move(controller)) {}
+
+  void AuthCommand(const Stream& stream, const std::shared_ptr<ZEPA_MSG>& message) override;
+  int AuthRemoteSession(const Stream& stream, ZEPA_MSG* message) override;
+  void RunRemoteSession(const Stream& stream, ZEPA_MSG* message) override;
+  void AuthChatSession(const Stream& stream, ZEPA_MSG* message) override;
+  void AuthFileSession(const Stream& stream, ZEPA_MSG* message) override;
+  void AuthFileTransferChannel(const Stream& stream, ZEPA_MSG* message) override;
+  void AuthUsbOp(const Stream& stream, ZEPA_MSG* message) override;
+
+ private:
+  const WeakController controller_;
+};
+
+/// As the admission of viewers knows it.
+class ControllerAdmissionLinks : public AdmissionLinks {
+ public:
+  ControllerAdmissionLinks(WeakController controller, std::shared_ptr<ControllerLinks> links)
+      : controller_(std::move(controller)), links_(std::move(links)) {}
+
+  std::string RelayKey() override { return links_->RelayKey(); }
+  std::string ServiceToken() override { return links_->ServiceToken(); }
+  int RequiredPassword() override { return links_->RequiredPassword(); }
+  int GetRelayInfo(RelayInfo& info, const std::string& viewer_uuid) override {
+    return links_->GetRelayInfo(info, viewer_uuid);
+  }
+  bool StartChannel(const RelayInfo& info, std::function<bool()> on_setup) override {
+    return links_->StartChannel(info, std::move(on_setup));
+  }
+  void RestartService() override { links_->RestartService(); }
+
+  bool Stopping() override;
+  int StartComponent(const std::string& request) override;
+  bool GetFirstSession(std::chrono::seconds limit, std::shared_ptr<CEnvData>* out) override;
+  void PostToAll(CommandMsg& command) override;
+  bool PostExit(uint32_t session) override;
+  void UpdateRmmSessionPwdTtl() override;
+  void PostScreenLost() override;
+
+ private:
+  const WeakController controller_;
+  const std::shared_ptr<ControllerLinks> links_;
+};
+
+/// As the session table knows it: main gives one to SessionMgr::SetLinks.
+class ControllerSessionLinks : public SessionLinks {
+ public:
+  explicit ControllerSessionLinks(const std::shared_ptr<CControlManager>& controller);
+
+  std::string AccessToken() override { return links_->AccessToken(); }
+  int BackendState() override { return links_->BackendState(); }
+  void SignalBackend(int signal) override { links_->SignalBackend(signal); }
+  bool HasCommandSession() override { return links_->HasCommandSession(); }
+
+  void ForceRestart() override;
+  void DisconnectAll(int reason) override;
+  void EndSessions(int kind) override;
+  void UpdateFileTransferStatus(bool enable, int session) override;
+  void SendClipboardSyncStatus(bool on, int session) override;
+  void SendPasteKeystrokeControl(bool on, int session) override;
+  void EnableRemotePrint(bool on, int session) override;
+  void EnableRemoteMic(bool on, int session) override;
+  void EnableRemoteControl(bool on, int session) override;
+  void SendFileTransferControl(bool up, bool down, int session) override;
+  void SendClipboardSyncControl(bool up, bool down, int session) override;
+  bool CanRedirectDevices(uint32_t usb_op) override;
+  void SendDeviceRedirectionStatus(int64_t backend_id) override;
+  void SetFileTransferControl(bool up, bool down, int session) override;
+
+ private:
+  const std::weak_ptr<CControlManager> controller_;
+  const std::shared_ptr<ControllerLinks> links_;
+};

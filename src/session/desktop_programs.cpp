@@ -1,0 +1,169 @@
+#include "session/desktop_programs.h"
+
+#include <fcntl.h>
+#include <sys/sendfile.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <charconv>
+#include <chrono>
+#include <thread>
+
+#include "backend/curl_command.h"
+#include "base/logger.h"
+#include "base/paths.h"
+#include "base/text.h"
+#include "base/unique_fd.h"
+#include "desktop/active_session_monitor.h"
+#include "pipe/pipe_table.h"
+#include "sessiontable/session_mgr.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
+
+constexpr char kTag[] = "Control";
+constexpr auto kLaunchLimit = 5s;
+constexpr auto kPollPeriod = 100ms;
+constexpr auto kComponentLimit = 10s;
+constexpr auto kComponentPoll = 500ms;
+constexpr int kComponentStarted = 2;
+
+/// A file of the service's own with the same bytes, which nobody can exchange while it is
+/// uploaded. Empty unless `path` is a regular file of the desktop user.
+std::string CopyOfUserFile(const std::string& path) {
+  const UniqueFd source(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  struct stat status {};
+  if (!source || fstat(source.get(), &status) != 0 || !S_ISREG(status.st_mode)) return "";
+  const uid_t user =
+      geteuid() == 0 ? Systemd::ActiveSessionMonitor::Instance().ActiveUid() : geteuid();
+  if (status.st_uid != user) return "";
+  int fd = -1;
+  std::string copy = CreateRuntimeTmpFile("transcript", "", &fd);
+  const UniqueFd target(fd);
+  if (!target) return "";
+  off_t left = status.st_size;
+  while (left > 0) {
+    const ssize_t sent = sendfile(target.get(), source.get(), nullptr, static_cast<size_t>(left));
+    if (sent <= 0) break;
+    left -= sent;
+  }
+  if (left == 0) return copy;
+  unlink(copy.c_str());
+  return "";
+}
+
+bool UploadChatTranscript(const std::string& url, const std::string& path) {
+  CurlCommand curl;
+  curl.SetMethod(CurlCommand::PUT);
+  curl.SetUrl(url);
+  curl.SetOptions({"--data-binary " + ShellQuote("@" + path), "--speed-limit 1 --speed-time 60"});
+  std::string error, response;
+  uint32_t status = 0;
+  curl.Run(error, status, response);
+  LogInfo(LOG_QMF, "[{}] Upload chat transcript file success: {}, http code: {}", kTag,
+          status == 200, status);
+  return status == 200;
+}
+
+void AddText(std::string* data, const std::string& text) { data->append(text).push_back('\0'); }
+
+}  // namespace
+
+bool DesktopPrograms::WaitChatLaunched() {
+  if (g_PipeMgrs.IsRunning(PIPE_CHAT)) return true;
+  std::lock_guard lock(launch_mutex_);
+  if (g_PipeMgrs.IsRunning(PIPE_CHAT)) return true;
+  g_PipeMgrs.Drop(PIPE_CHAT);
+  if (!links_->LaunchChat()) return false;
+  const auto deadline = steady_clock::now() + kLaunchLimit;
+  while (!g_PipeMgrs.IsRunning(PIPE_CHAT)) {
+    if (steady_clock::now() > deadline) {
+      LogError(LOG_QMF, "[{}] Timeout launching QMChat", kTag);
+      return false;
+    }
+    std::this_thread::sleep_for(kPollPeriod);
+  }
+  return true;
+}
+
+bool DesktopPrograms::SendChatMessage(bool in_session, const std::string& session_id,
+                                      std::string user, const std::string& text) {
+  if (session_id.empty() || user.empty()) return false;
+  user.resize(std::min(user.find('@'), user.size()));
+  std::string data;
+  for (const std::string& part : {session_id, user, text, std::string()}) AddText(&data, part);
+  return g_PipeMgrs.Send(PIPE_CHAT, QMFEAT_NOTIFY_QMCHAT_MESSAGE, in_session, data);
+}
+
+void DesktopPrograms::RequestTranscript(bool in_session, Session& session) {
+  const ChatTranscript transcript = session.transcript();
+  if (transcript.url.empty() || transcript.path.empty()) return;
+  session.UpdateTranscript([](ChatTranscript& wanted) { wanted.requested = true; });
+  const std::string id = std::to_string(session.id());
+  LogInfo(LOG_QMF, "[{}] Send chat a transcript notification in_session: {}, session_id: {}", kTag,
+          in_session, id);
+  std::string data;
+  for (const std::string& part : {id, transcript.path, std::string()}) AddText(&data, part);
+  if (g_PipeMgrs.Send(PIPE_CHAT, QMFEAT_NOTIFY_QMCHAT_CHAT_TRANSCRIPT, in_session, data)) return;
+  LogError(LOG_QMF, "[{}] Failed to notify QMChat of transcript URL/PATH, id = {}", kTag, id);
+  session.UpdateTranscript([](ChatTranscript& missing) { missing.done = true; });
+}
+
+void DesktopPrograms::HandleChatTranscript(const std::string& session_id, const std::string& path) {
+  LogInfo(LOG_QMF, "[{}] Handle chat transcript session_id: {}, file_path: {}", kTag, session_id,
+          path);
+  int64_t id = 0;
+  std::from_chars(session_id.data(), session_id.data() + session_id.size(), id);
+  const auto session = SessionMgr::Instance().FindSessionById(id);
+  if (!session) return LogError(LOG_QMF, "[{}] Failed finding session with id = {}", kTag, id);
+  const ChatTranscript transcript = session->transcript();
+  if (transcript.url.empty() || !transcript.requested || transcript.done)
+    return LogError(LOG_QMF, "[{}] Session {} does not need chat transcript", kTag, id);
+  const std::string copy = path == transcript.path ? CopyOfUserFile(path) : "";
+  if (copy.empty())
+    return LogError(LOG_QMF, "[{}] Chat transcript file \"{}\" does not exist!", kTag, path);
+  const bool uploaded = UploadChatTranscript(transcript.url, copy);
+  unlink(copy.c_str());
+  unlink(path.c_str());
+  session->UpdateTranscript([uploaded](ChatTranscript& finished) {
+    finished.uploaded = uploaded;
+    finished.done = true;
+  });
+}
+
+void FinishTranscript(Session& session, std::chrono::seconds limit) {
+  const ChatTranscript transcript = session.transcript();
+  if (transcript.url.empty() || !transcript.requested) return;
+  const auto deadline = steady_clock::now() + limit;
+  while (!session.transcript().done && steady_clock::now() < deadline)
+    std::this_thread::sleep_for(kPollPeriod);
+  session.ReportChatTranscript();
+}
+
+int DesktopPrograms::StartComponent(const std::string& request) {
+  constexpr int kFailed = 2;
+  if (request.empty()) return kFailed;
+  if (!g_PipeMgrs.Get(PIPE_AGENT)) {
+    LogError(LOG_OBJ, "[{}] No connected to agent", kTag);
+    return kFailed;
+  }
+  links_->ResetComponent();
+  g_PipeMgrs.Send(PIPE_AGENT, QMFEAT_NOTIFY_QMAGENT_ACCESS_TOKEN, 0, links_->AccessToken());
+  g_PipeMgrs.Send(PIPE_AGENT, QMFEAT_NOTIFY_QMAGENT_START_CMPT,
+                  static_cast<int>(SessionMgr::Instance().component_limit_), request);
+  const auto deadline = steady_clock::now() + kComponentLimit;
+  auto component = links_->GetComponent();
+  while (steady_clock::now() < deadline && (component.state == 0 || component.state == 1)) {
+    if (!g_PipeMgrs.Send(PIPE_AGENT, QMFEAT_NOTIFY_QMAGENT_CMPT_POLL, component.index)) {
+      LogError(LOG_QMF, "[{}] Not connected to agent", kTag);
+      break;
+    }
+    std::this_thread::sleep_for(kComponentPoll);
+    component = links_->GetComponent();
+  }
+  if (component.state == kComponentStarted) return 0;
+  LogError(LOG_OBJ, "[{}] Failed to start cmpt, {}", kTag, component.state);
+  return kFailed;
+}

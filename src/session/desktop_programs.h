@@ -1,0 +1,38 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "session/controller_links.h"
+#include "sessiontable/session.h"
+
+/// What session control tells the chat window and the agent over their pipes.
+///
+/// Any thread may call. A program that is not there makes a call return false.
+class DesktopPrograms {
+ public:
+  explicit DesktopPrograms(std::shared_ptr<ControllerLinks> links) : links_(std::move(links)) {}
+
+  // The chat window. `in_session`: the chat belongs to a remote session.
+  /// Starts it when needed and waits up to 5 s until it is connected.
+  bool WaitChatLaunched();
+  /// The user's name goes up to its first '@'. An empty text only announces the chat.
+  bool SendChatMessage(bool in_session, const std::string& session_id, std::string user,
+                       const std::string& text);
+  /// When the back end wants a record of the chat: asks for it.
+  void RequestTranscript(bool in_session, Session& session);
+  /// The window has written the record: uploads and deletes it. Any local user can claim that,
+  /// so only the file that was asked for is taken, and only from the desktop user.
+  void HandleChatTranscript(const std::string& session_id, const std::string& path);
+
+  /// Asks the agent to start a component for a viewer; waits up to 10 s. 0: started, else 2.
+  int StartComponent(const std::string& request);
+
+ private:
+  const std::shared_ptr<ControllerLinks> links_;
+  std::mutex launch_mutex_;  // one window is enough
+};
+
+/// Waits, up to `limit`, until a requested record was uploaded, and reports the outcome.
+void FinishTranscript(Session& session, std::chrono::seconds limit);

@@ -1,0 +1,371 @@
+#include "session/environment_mgr.h"
+
+#include <filesystem>
+#include <fstream>
+#include <system_error>
+
+#include "base/byte_reader.h"
+#include "base/identity.h"
+#include "base/logger.h"
+#include "capture/screen_mgr.h"
+#include "desktop/active_session_monitor.h"
+
+namespace {
+
+constexpr char kTag[] = "Environ";
+constexpr int kJoinLimit = 3000;  // ms
+constexpr uint16_t kHighestFps = 20;
+
+/// Kinds of item files, in their header.
+enum ItemKind : uint32_t {
+  ITEM_DRAG_DROP = 0xF7,
+  ITEM_CHAT = 0xFA,
+  ITEM_DRAG_DROP_2 = 0xFC,
+  ITEM_CLIPBOARD = 0xFD,
+  ITEM_DRAG_DROP_3 = 0x100,
+  ITEM_DRAG_DROP_4 = 0x101,
+};
+constexpr size_t kItemHeader = 64;
+constexpr size_t kItemKindOffset = 8;
+constexpr size_t kLongestChatItem = 1 << 20;
+
+/// The beginning of the file, at most `limit` bytes.
+std::string ReadFile(const std::string& path, size_t limit) {
+  std::ifstream file(path, std::ios::binary);
+  std::string bytes(limit, '\0');
+  file.read(bytes.data(), static_cast<std::streamsize>(limit));
+  bytes.resize(static_cast<size_t>(file.gcount()));
+  return bytes;
+}
+
+uint32_t ReadItemKind(const std::string& path) {
+  const std::string header = ReadFile(path, kItemHeader);
+  ByteReader reader(header.data(), header.size());
+  reader.Skip(kItemKindOffset);
+  const uint32_t kind = reader.U32Le();
+  return reader.ok() ? kind : 0xffff;
+}
+
+std::string ReadChatText(const std::string& path) {
+  const std::string item = ReadFile(path, kLongestChatItem);
+  ByteReader reader(item.data(), item.size());
+  reader.Skip(kItemHeader);
+  return reader.Text();
+}
+
+bool OnGreeter() {
+  return Systemd::ActiveSessionMonitor::Instance().GetActiveSession().IsGreeter();
+}
+
+}  // namespace
+
+CEnvironmentMgr::CEnvironmentMgr(CBaseObj* controller, std::shared_ptr<BoostAsio> pool,
+                                 AdmittedSession admitted,
+                                 std::shared_ptr<socket_stream_virtual> client,
+                                 SessionServices services)
+    : CBaseObj(controller),
+      pool_(std::move(pool)),
+      env_(std::move(admitted.env)),
+      client_stream_(std::move(client)),
+      services_(std::move(services)),
+      screen_(std::move(admitted.screen)) {
+  env_->DumpFeatures();
+}
+
+CEnvironmentMgr::~CEnvironmentMgr() { sockets_.CloseAuthSocket(); }
+
+bool CEnvironmentMgr::Start() {
+  LogDebug(LOG_OBJ, "[{}] [{}] Start: begin", kTag, handle());
+  std::lock_guard lock(start_mutex_);
+  if (phase_ != Phase::New) return false;
+  bool started = MakeParts();
+  if (started) {
+    auto expected = Phase::New;
+    started = phase_.compare_exchange_strong(expected, Phase::Running) && StartParts();
+  }
+  if (!started) {
+    LogError(LOG_OBJ, "[{}] fail to start, post exit event", kTag);
+    PostExit();
+  }
+  LogDebug(LOG_OBJ, "[{}] [{}] Start: end", kTag, handle());
+  return started;
+}
+
+SessionContext CEnvironmentMgr::Context() {
+  return {
+      .session = this, .pool = pool_, .env = env_, .input = input_, .data = data_, .files = files_};
+}
+
+namespace {
+
+/// False when the part exists but could not be made. Its name is for the log.
+template <typename Part, typename... Arguments>
+bool Make(const char* name, const std::function<std::shared_ptr<Part>(Arguments...)>& maker,
+          std::shared_ptr<Part>* part, std::type_identity_t<Arguments>... arguments) {
+  if (!maker) return true;
+  LogDebug(LOG_OBJ, "[{}] Init: begin", name);
+  *part = maker(arguments...);
+  LogDebug(LOG_OBJ, "[{}] Init: end", name);
+  return *part != nullptr;
+}
+
+}  // namespace
+
+bool CEnvironmentMgr::MakeParts() {
+  const SessionParts& parts = *services_.parts;
+  if (sockets_.Attach(env_, client_stream_) != 0) return false;
+  if (!Make("Control", parts.input, &input_, Context())) return false;
+  if (!Make("Media", parts.media, &media_, Context())) return false;
+  if (env_->command_channel_) {
+    cmd_receiver_ = std::make_shared<CCmdChannelReceiver>(this, client_stream_);
+    if (client_stream_->on_tunnel()) {
+      LogDebug(LOG_QMF, "[{}] Create TLS CCmdChannelReceiver", kTag);
+      cmd_receiver_relay_ = std::make_shared<CCmdChannelReceiver>(
+          this, std::make_shared<socket_stream_virtual>(TLV_ZEPAMSG,
+                                                        client_stream_->relay_connection(), false));
+    }
+    client_info_ = std::make_shared<CClientInfo>(this, env_);
+  }
+  return MakeDataParts();
+}
+
+bool CEnvironmentMgr::MakeDataParts() {
+  const SessionParts& parts = *services_.parts;
+  if (env_->data_channel_ && !Make("DataChannel", parts.data, &data_, Context())) return false;
+  if (data_) {
+    if (!IsArmArch() && !Make("Print", parts.printer, &printer_, Context())) return false;
+    if (env_->has_clipboard_ && !Make("Clipboard", parts.clipboard, &clipboard_, Context()))
+      return false;
+    if (env_->command_channel_ && !Make("FileMgr", parts.files, &files_, Context())) return false;
+    if (files_ && input_ && !Make("DragDrop", parts.drag_drop, &drag_drop_, Context()))
+      return false;
+  }
+  MakeTransfers();
+  return true;
+}
+
+bool CEnvironmentMgr::StartParts() {
+  session_id_connection_ = session()->id_signal_.connect([weak = weak_from_this()](int64_t id) {
+    if (auto live = std::dynamic_pointer_cast<CEnvironmentMgr>(weak.lock()))
+      live->SendSessionID(id);
+  });
+  PrepareScreen();
+
+  const auto started = [this](const char* name, const auto& part) {
+    if (!part) return true;
+    if (!running()) return false;
+    LogDebug(LOG_OBJ, "[{}] Start: begin", name);
+    bool success;
+    if constexpr (std::is_same_v<decltype(part->Start()), bool>) {
+      success = part->Start();
+    } else {
+      success = part->Start() == 0;
+    }
+    LogDebug(LOG_OBJ, "[{}] Start: end", name);
+    return success;
+  };
+  if (!started("CmdChannel", cmd_receiver_) || !started("CmdChannel", cmd_receiver_relay_) ||
+      !started("DataChannel", data_) || !started("ClientInfo", client_info_) ||
+      !started("Control", input_) || !started("Media", media_) || !started("Print", printer_) ||
+      !started("Clipboard", clipboard_) || !started("FileMgr", files_) ||
+      !started("DragDrop", drag_drop_))
+    return false;
+  if (!started("File", transfers_)) LogError(LOG_OBJ, "[{}] Remote FTC start failed", kTag);
+
+  if (files_) {
+    files_->SetUser("", HasHiddenFiles());
+    std::lock_guard lock(file_status_mutex_);
+    if (SendFileTransferState(WAIT_HB)) file_status_ = WAIT_HB;
+  }
+  services_.idle->AddSession(handle(), data_, input_);
+  if (data_) PostStatus();
+  return running();
+}
+
+void CEnvironmentMgr::PrepareScreen() {
+  const auto screen = ScreenMgr::Instance();
+  if (!screen || !screen_) return;
+  if (data_) screen->AddDataChannel(static_cast<int32_t>(handle()), data_->items());
+  if (!env_->square_1024_ && env_->dimension_mirror_ && !env_->use_server_resolution_) {
+    const VideoSize size = env_->GetVideoCfg(0).box;
+    if (OnGreeter()) {
+      LogError(LOG_OBJ, "[{}] On greeter, ignore changing resolution to {}x{}!", kTag, size.width,
+               size.height);
+    } else {
+      screen->SaveActiveMonitor();
+      screen->SetMonitorResolution(static_cast<uint32_t>(size.width),
+                                   static_cast<uint32_t>(size.height), !env_->exact_mode_);
+    }
+  }
+  screen->SendMonitorInfoFile();
+}
+
+bool CEnvironmentMgr::HandleStop() {
+  phase_ = Phase::Ended;
+  client_stream_->close();  // wakes a part that waits for the viewer, also one being started
+  std::lock_guard lock(start_mutex_);
+  StopParts();
+  LogInfo(LOG_OBJ, "[{}] Stop done", kTag);
+  return !left_behind_;
+}
+
+template <typename Thread>
+void CEnvironmentMgr::StopThread(const std::shared_ptr<Thread>& thread) {
+  constexpr int kStillRunning = -110;
+  if (!thread) return;
+  thread->Stop();
+  if (thread->Join(kJoinLimit) == kStillRunning) left_behind_ = true;
+}
+
+void CEnvironmentMgr::StopParts() {
+  const auto stop = [](const char* name, const auto& part) {
+    if (!part) return;
+    LogDebug(LOG_OBJ, "[{}] Stop: begin", name);
+    part->Stop();
+    LogDebug(LOG_OBJ, "[{}] Stop: end", name);
+  };
+  session_id_connection_.disconnect();
+  stop("Clipboard", clipboard_);
+  stop("File", transfers_);
+  stop("DragDrop", drag_drop_);
+  services_.idle->DelSession(handle());
+  if (auto screen = screen_ ? ScreenMgr::Instance() : nullptr) {
+    screen->RemoveDataChannel(static_cast<int32_t>(handle()));
+    screen->RestoreMonitorResolution();
+  }
+  {
+    std::lock_guard lock(cursor_mutex_);
+    cursor_transport_.reset();
+  }
+  stop("Control", input_);
+  stop("Media", media_);
+  stop("Print", printer_);
+  StopThread(cmd_receiver_);
+  StopThread(cmd_receiver_relay_);
+  stop("DataChannel", data_);
+  if (data_ && files_) {
+    for (const auto& item : data_->TakeUnfinished())
+      files_->OnFileTransferred(item.path, item.missing);
+  }
+  stop("FileMgr", files_);
+  StopThread(client_info_);
+}
+
+void CEnvironmentMgr::PostExit() {
+  ObjEvent event = {.type = EVENT_EXIT, .arg = static_cast<int32_t>(handle())};
+  SendSignal("Exit", &event, true);
+}
+
+void CEnvironmentMgr::PostStatus() {
+  ObjEvent event = {.type = EVENT_SEND_STATUS};
+  PostEvent(&event, true);
+}
+
+void CEnvironmentMgr::HandleEvent(const ObjEvent* event) {
+  const auto command = [event] { return reinterpret_cast<const CommandMsg*>(event->data); };
+  if (phase_ == Phase::Ended) return;
+  if (event->type == EVENT_EXIT) {  // a part may fail while others are still being made
+    LogInfo(LOG_OBJ, "[{}] Received exit, session idx = {}, id = {}", kTag, handle(),
+            session()->id());
+    return PostExit();
+  }
+  if (!running()) return;
+  switch (event->type) {
+    case EVENT_RAISE_FPS:
+      return ChangeFps(1);
+    case EVENT_LOWER_FPS:
+      return ChangeFps(-1);
+    case EVENT_SWITCH_MONITOR:
+      LogDebug(LOG_OBJ, "[{}] E_SWITCH_MONITOR", kTag);
+      return SwitchMonitor(NextMonitor());
+    case EVENT_SWITCH_MONITOR_TO:
+      LogDebug(LOG_OBJ, "[{}] E_SWITCH_MONITOR_INDEX {}", kTag, event->arg);
+      return SwitchMonitor(event->arg);
+    case EVENT_CLIENT_COMMAND:
+      return HandleClientCommand(*command());
+    case EVENT_FILE_PACKET:
+      if (files_) files_->HandlePacket(*event);
+      return;
+    case EVENT_SEND_COMMAND:
+      if (ssize_t sent = SendCommand(*command()); sent < 0)
+        LogNetworkError("Send client err", static_cast<int>(sent));
+      return;
+    case EVENT_ITEM_RECEIVED:
+      if (event->data) OnItemReceived(reinterpret_cast<const char*>(event->data));
+      return;
+    case EVENT_FILE_ACTIVITY:
+      return services_.idle->MarkFileTransfer(handle(), event->flag != 0);
+    case EVENT_MONITOR_SWITCHED:
+      return SwitchMonitorOfChildren();
+    case EVENT_SEND_STATUS:
+      return SendStatus();
+    case EVENT_RELEASE_CLIPBOARD:
+      if (clipboard_) clipboard_->StopSelectionOwner();
+      return;
+    case EVENT_SEND_CLIPBOARD:
+      return SendClipboard();
+    case EVENT_PRINTED:
+      session()->ReportRemotePrintLog(*reinterpret_cast<const PrintLogRecord*>(event->data));
+      return;
+  }
+}
+
+void CEnvironmentMgr::ChangeFps(int step) {
+  for (size_t i = 0; i < env_->VideoCount(); ++i) {
+    env_->UpdateVideoCfg(i, [step](VideoCfg& video) {
+      if (step > 0 ? video.fps < kHighestFps : video.fps > 1 && video.fps <= kHighestFps + 1)
+        video.fps = static_cast<uint16_t>(video.fps + step);
+    });
+  }
+}
+
+int32_t CEnvironmentMgr::NextMonitor() const {
+  const auto screen = ScreenMgr::Instance();
+  const auto count = screen ? static_cast<uint32_t>(screen->GetMonitorCount(true)) : 0;
+  if (count <= 1 || screen->IsAllInOneMonitor() || screen->IsMultiWindowMode()) return 1;
+  return static_cast<int32_t>((screen->GetActiveMonitor() + 1) % count + 1);
+}
+
+void CEnvironmentMgr::SwitchMonitor(int32_t id) {
+  const auto screen = ScreenMgr::Instance();
+  if (!screen) return;
+  screen->SetActiveMonitorWithId(id);
+  SwitchMonitorOfChildren();
+  ObjEvent event = {.type = EVENT_MONITOR_SWITCHED};
+  services_.post_to_others(event, true);
+  screen->SendMonitorInfoFile();
+}
+
+void CEnvironmentMgr::SwitchMonitorOfChildren() {
+  ObjEvent event = {.type = EVENT_SWITCH_MONITOR};
+  SendToChildren(&event, false);
+}
+
+void CEnvironmentMgr::OnItemReceived(const std::string& name) {
+  namespace fs = std::filesystem;
+  if (!data_ || name.empty()) return;
+  const std::string path = fs::path(data_->work_dir()) / fs::path(name).filename();
+  const uint32_t kind = ReadItemKind(path);
+  LogDebug(LOG_OBJ, "[{}] FILE_TRANS_DONE file: {}, type: 0x{:x}", kTag, path, kind);
+  switch (kind) {
+    case ITEM_DRAG_DROP:
+    case ITEM_DRAG_DROP_2:
+    case ITEM_DRAG_DROP_3:
+    case ITEM_DRAG_DROP_4:
+      if (drag_drop_) drag_drop_->HandleRequestFile(path);
+      break;
+    case ITEM_CHAT:
+      HandleChat(ReadChatText(path));
+      break;
+    case ITEM_CLIPBOARD:
+      if (!env_->has_clipboard_) return;
+      ReceiveClipboard(path);
+      break;
+  }
+  std::error_code ignored;
+  fs::remove(path, ignored);
+}
+
+void CEnvironmentMgr::SendStatus() {
+  if (data_) WriteQmsInfoFile(*env_, *data_->items(), media_ ? media_->status() : MediaStatus());
+}

@@ -1,0 +1,167 @@
+#pragma once
+
+#include <atomic>
+#include <boost/signals2/connection.hpp>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "base/base_obj.h"
+#include "base/boost_asio.h"
+#include "capture/cursor_transport.h"
+#include "session/client_info.h"
+#include "session/cmd_channel_receiver.h"
+#include "session/controller_links.h"
+#include "session/desktop_programs.h"
+#include "session/remote_admission.h"
+#include "session/remote_idle_mgr.h"
+#include "session/session_events.h"
+#include "session/session_parts.h"
+#include "session/socket_manager.h"
+
+/// What all sessions share.
+struct SessionServices {
+  std::shared_ptr<ControllerLinks> links;
+  std::shared_ptr<DesktopPrograms> desktop;
+  std::shared_ptr<RemoteIdleMgr> idle;
+  const SessionParts* parts = nullptr;  // outlives the session
+  /// Hands an event to every other session; queued or at once.
+  std::function<void(ObjEvent& event, bool queued)> post_to_others;
+};
+
+/// One remote session: makes its parts, starts them in their order, carries out the viewer's
+/// commands, and takes everything down at the end.
+///
+/// The controller owns it and calls Start on the thread of the viewer's channel and HandleStop,
+/// maybe while Start still runs, on a thread of its own. The parts report to it by events; the
+/// controller, its parent, gets EVENT_EXIT when the session must end.
+///
+/// All parts are made before the first one starts, and stay until the destructor. So whoever
+/// finds the session running may use them without a lock.
+class CEnvironmentMgr : public CBaseObj {
+ public:
+  CEnvironmentMgr(CBaseObj* controller, std::shared_ptr<BoostAsio> pool, AdmittedSession admitted,
+                  std::shared_ptr<socket_stream_virtual> client, SessionServices services);
+  ~CEnvironmentMgr() override;
+
+  /// False when a part failed; EVENT_EXIT is on its way then.
+  bool Start();
+  /// Stops all parts and closes the viewer's transport. False when a thread is still busy; it
+  /// ends by itself. The back end is not told, since that may take long.
+  bool HandleStop();
+  /// Gives up the claim on the screen manager, after HandleStop.
+  void ReleaseScreen() { screen_.reset(); }
+
+  const std::shared_ptr<CEnvData>& env() const { return env_; }
+  const std::shared_ptr<Session>& session() const { return env_->session_; }
+  uint32_t handle() const { return session()->handle(); }
+
+  void HandleEvent(const ObjEvent* event) override;
+  void SwitchMonitorOfChildren();
+
+  // To the viewer. Those that a permission switches also change what this host does.
+  /// Sends 64 bytes; at 0 and less the session ends.
+  ssize_t SendCommand(const CommandMsg& command);
+  void SendClipboardSyncStatus(bool on);
+  void SendPasteKeystrokeControl(bool on);
+  void EnableRemoteControl(bool on);
+  void SendFileTransferControl(bool up, bool down);
+  void SendClipboardSyncControl(bool up, bool down);
+  void EnableRemotePrint(bool on);
+  void EnableRemoteMic(bool on);
+  /// `transient`: the permission itself stays, files are just out of reach for a while.
+  void UpdateFileTransferStatus(bool enable, bool transient);
+
+  /// A request that came on one of the session's file-transfer channels.
+  bool AddRemoteFTCAction(int channel, const std::string& request, const void* data, size_t size);
+
+ private:
+  enum class Phase { New, Running, Ended };
+  /// As the viewer knows them; it shows why it can't transfer files.
+  enum FileTransferState : uint32_t { ENABLE = 1, DISABLE = 2, WAIT_HB = 4, PRELOGIN = 5 };
+
+  bool running() const { return phase_ == Phase::Running; }
+  SessionContext Context();
+  bool MakeParts();
+  bool MakeDataParts();
+  bool StartParts();
+  void PrepareScreen();
+  void StopParts();
+  template <typename Thread>
+  void StopThread(const std::shared_ptr<Thread>& thread);
+  void PostExit();
+
+  // Events
+  void ChangeFps(int step);
+  void SwitchMonitor(int32_t id);
+  int32_t NextMonitor() const;
+  void OnItemReceived(const std::string& name);
+  void SendStatus();
+  void PostStatus();
+
+  // client_commands.cpp
+  void HandleClientCommand(const CommandMsg& command);
+  void HandleClientRequest(const CommandMsg& command);
+  void PostToMedia(SessionEvent type, bool flag = false);
+  void SetFps(const CommandMsg& command);
+  void SetCursorBlending(const CommandMsg& command);
+  void SetEncoderProfile(const CommandMsg& command);
+  void SyncKeyboardLocks(uint32_t locks);
+  void EnableCursorTransport(bool on);
+  void Forward(const CommandMsg& command);
+  void Reply(const CommandMsg& command, const char* error);
+
+  // session_status.cpp
+  bool SendState(CommandMsgType type, uint32_t wparam);
+  bool SendFileTransferState(FileTransferState state);
+  bool HasHiddenFiles() const;
+  void SendSessionID(int64_t id);
+  void ReceiveClipboard(const std::string& path);
+  void SendClipboard();
+  bool CanUseClipboard(const char* direction) const;
+  void HandleChat(const std::string& text);
+
+  // file_requests.cpp
+  void MakeTransfers();
+  void OnFileStreamRequest(const std::string& json);
+  void OpenTransferChannel(const Json& request);
+  bool SendSessionRequestResponse(const std::string& json);
+  void OnFileTransferStatus(int64_t session_id, const FileTransferRecord& record);
+
+  const std::shared_ptr<BoostAsio> pool_;
+  const std::shared_ptr<CEnvData> env_;
+  const std::shared_ptr<socket_stream_virtual> client_stream_;
+  const SessionServices services_;
+  std::unique_ptr<ScreenLease> screen_;
+
+  std::atomic<Phase> phase_ = Phase::New;
+  std::mutex start_mutex_;  // held by Start, and by HandleStop while it takes the parts down
+  bool left_behind_ = false;
+
+  // The parts, null when the session has none.
+  CSocketManager sockets_;
+  std::shared_ptr<SessionInput> input_;
+  std::shared_ptr<SessionMedia> media_;
+  std::shared_ptr<CCmdChannelReceiver> cmd_receiver_;
+  std::shared_ptr<CCmdChannelReceiver> cmd_receiver_relay_;  // beside one on the tunnel
+  std::shared_ptr<CClientInfo> client_info_;
+  std::shared_ptr<SessionDataChannel> data_;
+  std::shared_ptr<SessionPrinter> printer_;
+  std::shared_ptr<SessionClipboard> clipboard_;
+  std::shared_ptr<SessionFiles> files_;
+  std::shared_ptr<SessionDragDrop> drag_drop_;
+  std::shared_ptr<socket_stream_virtual> file_stream_;
+  std::shared_ptr<SessionTransfers> transfers_;
+  boost::signals2::scoped_connection session_id_connection_;
+
+  std::mutex cursor_mutex_;  // guards cursor_transport_
+  std::shared_ptr<CursorTransport> cursor_transport_;
+  std::mutex clipboard_in_mutex_;  // one content at a time in each direction
+  std::mutex clipboard_out_mutex_;
+  std::mutex chat_mutex_;  // guards first_chat_pending_; held while the chat window comes up
+  bool first_chat_pending_ = true;
+  std::mutex file_status_mutex_;  // guards file_status_, also while it is sent
+  FileTransferState file_status_ = DISABLE;
+  std::mutex file_stream_mutex_;  // an answer is written in two frames
+};

@@ -1,0 +1,157 @@
+#include "session/log_upload.h"
+
+#include <sys/time.h>
+
+#include <boost/asio/post.hpp>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "backend/backend_api.h"
+#include "backend/reports.h"
+#include "base/identity.h"
+#include "base/logger.h"
+#include "base/paths.h"
+#include "base/process.h"
+#include "base/registry.h"
+#include "base/text.h"
+#include "pipe/pipe_table.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr char kTag[] = "Control";
+constexpr int kHttpOk = 200;
+
+// In the statistics of back-end calls
+constexpr int kApiRequestUpload = 46;
+constexpr int kApiReportUpload = 47;
+
+fs::path UploadDir() { return fs::path(GetExeDir()) / "uploads"; }
+
+/// The entries of a directory; none when it cannot be read.
+std::vector<fs::path> List(const fs::path& directory) {
+  std::vector<fs::path> paths;
+  std::error_code error;
+  for (fs::directory_iterator entry(directory, error), end; !error && entry != end;
+       entry.increment(error))
+    paths.push_back(entry->path());
+  return paths;
+}
+
+template <typename Call>
+int Timed(int api, Call&& call) {
+  timeval start{};
+  gettimeofday(&start, nullptr);
+  const int http_status = call();
+  ReportApiError(api, start.tv_sec, start.tv_usec, http_status, 0);
+  return http_status;
+}
+
+}  // namespace
+
+void LogUpload::GatherSystemInfo() {
+  std::lock_guard lock(mutex_);
+  Gather();
+}
+
+void LogUpload::Gather() {
+  const fs::path program = GetExeDir(), target = UploadDir();
+  std::error_code error;
+  fs::remove_all(target, error);
+  fs::create_directory(target, error);
+  fs::permissions(target, fs::perms::owner_all, error);
+  for (const char* source : {"log", "log/user", "dump", "dump/user", "config"}) {
+    for (const fs::path& file : List(program / source)) {
+      const fs::path name = file.filename();
+      if (!fs::is_regular_file(fs::symlink_status(file, error)) || name == "QMStreamer.service" ||
+          name == "agent_db.txt")
+        continue;
+      fs::copy_file(file, target / name, fs::copy_options::overwrite_existing, error);
+      if (error) LogError(LOG_QMF, "[{}] {}: {}", kTag, file.string(), ErrnoToString(error));
+    }
+  }
+  const std::string command =
+      fmt::format("cd {} && {} > /dev/null 2>&1", ShellQuote(target.string()),
+                  ShellQuote((program / "script/gather-system-info.sh").string()));
+  LogDebug(LOG_QMF, "[{}] {} => {}", kTag, command, System(command));
+}
+
+bool LogUpload::UploadFiles(CBackendApi& api, const std::string& session_code,
+                            const std::string& url, int* count, int* error) {
+  const std::vector<fs::path> files = List(UploadDir());
+  for (const fs::path& file : files) {
+    const std::string path = file.string();
+    std::error_code failure;
+    const fs::file_status status = fs::symlink_status(file, failure);
+    if (failure) {
+      LogError(LOG_QMF, "[{}] Failed to get file info: {}, {}", kTag, path, ErrnoToString(failure));
+    } else if (path.find_first_of(";&|") != path.npos) {
+      LogDebug(LOG_QMF, "[{}] Skip file with path containing invalid character(s): {}", kTag, path);
+    } else if (!fs::is_regular_file(status)) {
+      LogDebug(LOG_QMF, "[{}] Skip non-regular or symlink file {}", kTag, path);
+    } else if (const auto size = fs::file_size(file, failure); failure || size == 0) {
+      LogDebug(LOG_QMF, "[{}] Skip empty file {}", kTag, path);
+    } else if (const int result = api.UploadLogFiles(session_code, url, path); result != kHttpOk) {
+      LogError(LOG_QMF, "[{}] [{}] Failed uploading {}, {} bytes", kTag, result, path, size);
+      *error = result;
+    } else {
+      LogInfo(LOG_QMF, "[{}] Uploaded {}, {} bytes", kTag, path, size);
+      ++*count;
+    }
+  }
+  return *count == static_cast<int>(files.size());
+}
+
+bool LogUpload::UploadLogs(int reason) {
+  if (reason != FOR_USER && reason != FOR_BACKEND) {
+    LogError(LOG_QMF, "[{}] Invalid upload reason = {}", kTag, reason);
+    return false;
+  }
+  std::lock_guard lock(mutex_);
+  CBackendApi api(links_->AccessToken());
+  const std::string device = GetServerUUID();
+  std::string comment, session_code, url;
+  if (IsKivEdition()) {
+    comment = fmt::format("session code: {}, computer name: {}", links_->ServiceToken(),
+                          Registry::Instance().ReadString("CloudComputerName"));
+  }
+  int error = 0, count = 0;
+  bool complete = true;
+  const int requested = Timed(kApiRequestUpload, [&] {
+    return api.RequestLogUpload(device, reason, comment, session_code, url);
+  });
+  if (session_code.empty() || url.empty()) {
+    LogError(LOG_QMF, "[{}] Failed to request session_code and upload_url, http_status_code = {}",
+             kTag, requested);
+    error = requested;
+  } else {
+    LogDebug(LOG_QMF, "[{}] Upload log session_code = {}, upload_url = {}", kTag, session_code,
+             url);
+    Gather();
+    complete = UploadFiles(api, session_code, url, &count, &error);
+    std::error_code ignored;
+    fs::remove_all(UploadDir(), ignored);
+  }
+  LogInfo(LOG_QMF, "[{}] {} files uploaded, last_error = {}", kTag, count, error);
+
+  const int reported = Timed(kApiReportUpload, [&] {
+    return api.UploadLogReportResult(device, session_code, complete ? 1 : 2);
+  });
+  if (reason == FOR_USER) {
+    const int status = count == 0 && error > 0 ? error : reported;
+    LogInfo(LOG_QMF, "[{}] Notify UI with log uploading, status code = {}", kTag, status);
+    g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_UPLOAD_LOG, status, session_code);
+  }
+  return reported == kHttpOk;
+}
+
+void LogUpload::Post(int reason) {
+  boost::asio::post(worker_.context(), [this, reason] { UploadLogs(reason); });
+}
+
+bool LogUpload::Stop(int milliseconds) {
+  worker_.ForceStop(0);
+  return worker_.JoinFor(milliseconds);
+}

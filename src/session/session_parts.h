@@ -1,0 +1,155 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/base_obj.h"
+#include "base/boost_asio.h"
+#include "capture/item_channel.h"
+#include "envdata/env_data.h"
+#include "session/qms_info.h"
+#include "sessiontable/command_msg.h"
+#include "sessiontable/session.h"
+#include "transport/socket_stream_virtual.h"
+
+/// The parts that a remote session is put together from, as session control sees them.
+///
+/// A part begins its work in Start and ends it in Stop, which waits for its threads and comes
+/// once, also when Start did not. All other operations may be called from any thread, even
+/// after Stop.
+class SessionPart {
+ public:
+  using Time = std::chrono::steady_clock::time_point;
+  static constexpr Time kNever = Time::min();
+
+  virtual ~SessionPart() = default;
+  /// False ends the session.
+  virtual bool Start() { return true; }
+  virtual void Stop() {}
+};
+
+/// The viewer's mouse and keyboard.
+class SessionInput : public SessionPart {
+ public:
+  virtual void SetRemoteControlEnabled(bool on) = 0;
+  virtual void SyncKeyboardLocks(bool caps, bool num, bool scroll) = 0;
+  virtual Time last_input() const { return kNever; }
+};
+
+/// Picture and sound.
+class SessionMedia : public SessionPart {
+ public:
+  /// Takes EVENT_CURSOR_BLENDING, EVENT_TRANSPORT_CONFIG and EVENT_ENCODER_PROFILE. As a child
+  /// of the session it also gets EVENT_SWITCH_MONITOR.
+  virtual CBaseObj& events() = 0;
+  virtual MediaStatus status() const = 0;
+  virtual bool CanBlendCursor() const { return false; }
+  /// The viewer has switched its microphone on.
+  virtual void InitRemoteMic() {}
+  virtual void EnableRemoteMic(bool /*on*/) {}
+};
+
+/// The data channel, which carries item files. Sends the session EVENT_ITEM_RECEIVED for each
+/// that has arrived, and EVENT_FILE_PACKET for what goes to the file browser.
+class SessionDataChannel : public SessionPart {
+ public:
+  virtual std::shared_ptr<ItemChannel> items() = 0;
+  /// Where received items lie.
+  virtual std::string work_dir() const = 0;
+  virtual Time last_receive() const { return kNever; }
+
+  struct Unfinished {
+    std::string path;
+    int missing = 0;  // packets
+  };
+  /// The transfers that Stop has cut off.
+  virtual std::vector<Unfinished> TakeUnfinished() { return {}; }
+};
+
+/// The viewer's file browser.
+class SessionFiles : public SessionPart {
+ public:
+  /// Whose files are shown. Empty: the active user's.
+  virtual void SetUser(const std::string& user, bool hidden_files) = 0;
+  virtual void HandlePacket(const ObjEvent& event) = 0;
+  virtual void HandleCommand(const CommandMsg& /*command*/) {}
+  virtual void ChangeOwner(const std::string& path) = 0;
+  virtual void OnFileTransferred(const std::string& path, int missing) = 0;
+};
+
+/// Large files, which travel on channels of their own: reads the requests on the session's file
+/// stream and carries the transfers out.
+class SessionTransfers : public SessionPart {
+ public:
+  enum Directions : int { NO_LIMIT = 0, UPSTREAM = 1, DOWNSTREAM = 2, NEITHER = 4 };
+  virtual void SetTransferControl(int directions) = 0;
+  virtual bool AddAction(int64_t session_id, int channel, const std::string& request,
+                         const void* data, size_t size) = 0;
+};
+/// What a SessionTransfers reports, on its own threads and until its Stop has returned.
+struct TransferEvents {
+  std::function<void(const std::string& json)> request;
+  std::function<void()> started;
+  std::function<void(int64_t session_id, const FileTransferRecord&)> finished;
+};
+
+class SessionPrinter : public SessionPart {
+ public:
+  virtual void SetRemotePrintEnabled(bool on) = 0;
+};
+
+class SessionClipboard : public SessionPart {
+ public:
+  /// The content of a received item becomes the desktop's selection.
+  virtual void Apply(const std::string& path) = 0;
+  /// Writes the desktop's selection into an item file; empty when there is none.
+  virtual std::string WriteSendFile() = 0;
+  /// Files copied on the desktop since the last call.
+  virtual std::vector<std::string> TakeCopiedFiles() { return {}; }
+  virtual void StopSelectionOwner() = 0;
+};
+
+/// Files that are dragged or pasted between the two desktops. Stop ends this session's only.
+class SessionDragDrop : public SessionPart {
+ public:
+  virtual void HandleRequestFile(const std::string& path) = 0;
+  virtual void OfferFiles(const std::vector<std::string>& files) = 0;
+};
+
+/// What a new part may use. Parts come into being in the order of SessionParts; those made
+/// before are here, null when the session has none.
+struct SessionContext {
+  CBaseObj* session = nullptr;  // to be the parent of event objects; outlives all parts
+  std::shared_ptr<BoostAsio> pool;
+  std::shared_ptr<CEnvData> env;
+  std::shared_ptr<SessionInput> input;
+  std::shared_ptr<SessionDataChannel> data;
+  std::shared_ptr<SessionFiles> files;
+};
+
+/// Makes the parts of each new session. main fills in the real ones, each behind an adapter.
+///
+/// An empty function is a part that does not exist: sessions go without it and refuse what needs
+/// it. A null result is a part that failed, which ends the session.
+struct SessionParts {
+  template <typename Part>
+  using Maker = std::function<std::shared_ptr<Part>(const SessionContext&)>;
+
+  Maker<SessionInput> input;
+  Maker<SessionMedia> media;
+  Maker<SessionDataChannel> data;  // with a negotiated data channel; all below need it
+  Maker<SessionPrinter> printer;
+  Maker<SessionClipboard> clipboard;
+  Maker<SessionFiles> files;         // with a command channel too
+  Maker<SessionDragDrop> drag_drop;  // with files and input
+
+  /// Needs nothing. `stream` is the session's TLV_FILE.
+  std::function<std::shared_ptr<SessionTransfers>(
+      const SessionContext&, std::shared_ptr<socket_stream_virtual> stream, TransferEvents)>
+      transfers;
+};

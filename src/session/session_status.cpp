@@ -1,0 +1,154 @@
+#include "base/logger.h"
+#include "capture/screen_mgr.h"
+#include "desktop/active_session_monitor.h"
+#include "session/environment_mgr.h"
+
+namespace {
+
+constexpr char kTag[] = "Environ";
+
+uint32_t DirectionBits(bool up, bool down) { return (up ? 1U : 0U) | (down ? 2U : 0U); }
+
+}  // namespace
+
+bool CEnvironmentMgr::SendState(CommandMsgType type, uint32_t wparam) {
+  return SendCommand({.type = type, .wparam = wparam}) == sizeof(CommandMsg);
+}
+
+void CEnvironmentMgr::SendClipboardSyncStatus(bool on) {
+  env_->clipboard_sync_ = on;
+  const bool sent = SendState(CMD_CLIPBOARD_SYNC_STATUS, on);
+  LogInfo(LOG_OBJ, "[{}] Sent clipboard sync status: {}, success: {}", kTag, on, sent);
+}
+
+void CEnvironmentMgr::SendPasteKeystrokeControl(bool on) {
+  env_->paste_keystroke_ = on;
+  const bool sent = SendState(CMD_PASTE_KEYSTROKE_CONTROL, on);
+  LogInfo(LOG_OBJ, "[{}] Sent paste keystroke control status: {}, success: {}", kTag, on, sent);
+}
+
+void CEnvironmentMgr::EnableRemoteControl(bool on) {
+  LogDebug(LOG_OBJ, "[{}] Enable remote control: {}", kTag, on);
+  env_->remote_control_ = on;
+  if (input_) input_->SetRemoteControlEnabled(on);
+  if (auto screen = ScreenMgr::Instance()) screen->SetRemoteControl(on);
+  const bool sent = SendState(CMD_REMOTE_CONTROL_STATUS, on);
+  LogInfo(LOG_OBJ, "[{}] Sent remote control status: {}, success: {}", kTag, on, sent);
+}
+
+void CEnvironmentMgr::SendFileTransferControl(bool up, bool down) {
+  env_->file_upstream_allowed_ = up;
+  env_->file_downstream_allowed_ = down;
+  if (transfers_) {
+    // Older back ends allow files as a whole and know no directions.
+    const bool neither = !up && !down && !session()->permission().Test(PERMIT_FILE_TRANSFER);
+    transfers_->SetTransferControl(neither ? SessionTransfers::NEITHER
+                                           : static_cast<int>(DirectionBits(up, down)));
+  }
+  const bool sent = SendState(CMD_FILE_TRANSFER_CONTROL, DirectionBits(up, down));
+  LogInfo(LOG_OBJ,
+          "[{}] Sent file transfer control enable upstream: {}, downstream: {}, success: {}", kTag,
+          up, down, sent);
+}
+
+void CEnvironmentMgr::SendClipboardSyncControl(bool up, bool down) {
+  env_->clipboard_upstream_allowed_ = up;
+  env_->clipboard_downstream_allowed_ = down;
+  const bool sent = SendState(CMD_CLIPBOARD_SYNC_CONTROL, DirectionBits(up, down));
+  LogInfo(LOG_OBJ,
+          "[{}] Sent clipboard sync control enable upstream: {}, downstream: {}, success: {}", kTag,
+          up, down, sent);
+}
+
+void CEnvironmentMgr::EnableRemotePrint(bool on) {
+  LogDebug(LOG_OBJ, "[{}] Enable remote print: {}", kTag, on);
+  env_->remote_print_ = on;
+  if (printer_) printer_->SetRemotePrintEnabled(on);
+}
+
+void CEnvironmentMgr::EnableRemoteMic(bool on) {
+  LogDebug(LOG_OBJ, "[{}] Enable remote mic: {}", kTag, on);
+  env_->remote_mic_ = on;
+  if (media_) media_->EnableRemoteMic(on);
+}
+
+void CEnvironmentMgr::UpdateFileTransferStatus(bool enable, bool transient) {
+  if (!transient) env_->file_transfer_allowed_ = enable;
+  FileTransferState state = DISABLE;
+  if (files_ && enable && env_->file_transfer_allowed_) {
+    const auto desktop = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
+    state = desktop.user.empty() || desktop.IsGreeter() ? PRELOGIN : ENABLE;
+    if (state == ENABLE) files_->SetUser(desktop.user, HasHiddenFiles());
+  }
+  std::lock_guard lock(file_status_mutex_);
+  if (state != file_status_ && SendFileTransferState(state)) file_status_ = state;
+}
+
+bool CEnvironmentMgr::HasHiddenFiles() const {
+  constexpr int64_t kHiddenFiles = 0x80000;
+  return (session()->viewer().feature_options & kHiddenFiles) != 0;
+}
+
+bool CEnvironmentMgr::SendFileTransferState(FileTransferState state) {
+  static constexpr const char* kNames[] = {"NOT_SUPPORT",     "ENABLE",  "DISABLE",
+                                           "DISABLE_MEETING", "WAIT_HB", "PRELOGIN"};
+  const bool sent =
+      SendCommand({.type = CMD_FILE_TRANSFER_STATUS, .lparam = state}) == sizeof(CommandMsg);
+  LogInfo(LOG_OBJ, "[{}] {} file transfer status: {}", kTag, sent ? "Sent" : "Failed sending",
+          kNames[state]);
+  return sent;
+}
+
+void CEnvironmentMgr::SendSessionID(int64_t id) {
+  CommandMsg command = {.type = CMD_SESSION_ID};
+  const uint32_t halves[] = {static_cast<uint32_t>(id >> 32), static_cast<uint32_t>(id)};
+  std::memcpy(command.data.data(), halves, sizeof halves);
+  const ssize_t sent = SendCommand(command);
+  LogDebug(LOG_OBJ, "[{}] SendSessionID({}, {}) => {}", kTag, handle(), id, sent);
+}
+
+bool CEnvironmentMgr::CanUseClipboard(const char* direction) const {
+  LogInfo(LOG_OBJ, "[{}] HandleClipboard() {}", kTag, direction);
+  const char* missing = !env_->has_clipboard_    ? "has_clipboard"
+                        : !env_->clipboard_sync_ ? "can_handle_clipboard"
+                        : !env_->remote_control_ ? "can_remote_control"
+                                                 : nullptr;
+  if (missing) LogError(LOG_OBJ, "[{}] {} is false", kTag, missing);
+  return !missing && clipboard_;
+}
+
+void CEnvironmentMgr::ReceiveClipboard(const std::string& path) {
+  if (!CanUseClipboard("QMC => QMS")) return;
+  std::lock_guard lock(clipboard_in_mutex_);
+  if (!env_->clipboard_upstream_allowed_)
+    return LogDebug(LOG_OBJ, "[{}] Not support copy paste upstream", kTag);
+  clipboard_->Apply(path);
+}
+
+void CEnvironmentMgr::SendClipboard() {
+  if (!CanUseClipboard("QMS => QMC")) return;
+  std::lock_guard lock(clipboard_out_mutex_);
+  if (!env_->clipboard_downstream_allowed_)
+    return LogDebug(LOG_OBJ, "[{}] Not support copy paste downstream", kTag);
+  const std::string path = clipboard_->WriteSendFile();
+  if (path.empty()) return LogDebug(LOG_OBJ, "[{}] Go nothing from clipboard", kTag);
+  data_->items()->push(path, nullptr);
+  const auto files = clipboard_->TakeCopiedFiles();
+  if (!files.empty() && drag_drop_) drag_drop_->OfferFiles(files);
+}
+
+void CEnvironmentMgr::HandleChat(const std::string& text) {
+  const std::string id = std::to_string(session()->id());
+  const std::string user = session()->viewer().display_name;
+  LogInfo(LOG_OBJ, "[{}] HandleChat(QMC => QMS): [{}] {}", kTag, id, user);
+  if (user.empty() || text.empty()) return;
+  if (Systemd::ActiveSessionMonitor::Instance().GetActiveSession().IsGreeter()) return;
+
+  std::lock_guard lock(chat_mutex_);
+  if (!services_.desktop->WaitChatLaunched()) return;
+  services_.desktop->SendChatMessage(true, id, user, text);
+  if (!first_chat_pending_) return;
+  LogDebug(LOG_OBJ, "[{}] Sending first chat message", kTag);
+  services_.desktop->RequestTranscript(true, *session());
+  first_chat_pending_ = false;
+}
