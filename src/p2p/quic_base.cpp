@@ -87,7 +87,7 @@ bool Base::SetSocket(UniqueFd socket, BioPtr* bio) {
 void Base::RequestIdleTimeout(SSL* connection) {
   if (!SSL_set_feature_request_uint(connection, SSL_VALUE_QUIC_IDLE_TIMEOUT,
                                     static_cast<uint64_t>(idle_timeout_.count())))
-    LogError(LOG_OBJ, "[{}] [{}] Failed setting SSL_VALUE_QUIC_IDLE_TIMEOUT", tag_, socket_);
+    LogDebug(LOG_OBJ, "[{}] [{}] Failed setting SSL_VALUE_QUIC_IDLE_TIMEOUT", tag_, socket_);
 }
 
 void Base::ConnectionLoop() {
