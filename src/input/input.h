@@ -1,0 +1,90 @@
+#pragma once
+
+#include <atomic>
+#include <boost/asio/steady_timer.hpp>
+#include <chrono>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "base/base_obj.h"
+#include "base/base_thread.h"
+#include "base/boost_asio.h"
+#include "capture/monitor_info.h"
+#include "envdata/env_data.h"
+#include "input/alt_gr_filter.h"
+#include "input/control_msg.h"
+#include "input/input_injector.h"
+#include "input/pointer_position.h"
+#include "input/uinput.h"
+
+class XkbCommon;
+
+/// Plays the mouse and keyboard of one viewer into the desktop.
+///
+/// Its thread "Input" reads the session's control stream until that ends, then lets go of all
+/// keys and buttons and sends the parent "Exit". Close the stream, then call Stop and Join.
+class CInput : public CBaseObj, public CBaseThread {
+ public:
+  using Clock = std::chrono::steady_clock;
+
+  /// `key_hold`: how long a key is down that the viewer does not release itself.
+  CInput(CBaseObj* parent, std::shared_ptr<BoostAsio> pool, std::shared_ptr<CEnvData> env_data,
+         std::chrono::milliseconds key_hold, UInput& mice = UInput::Instance());
+  ~CInput() override;
+
+  /// 0, or -1 on failure.
+  int Init();
+
+  // Any thread may call these.
+  /// While off, the viewer's input is read and dropped.
+  void SetRemoteControlEnabled(bool on);
+  /// Brings the lock keys into the viewer's state. Takes up to 0.75 s.
+  void SyncKeyboardLocks(bool caps, bool num, bool scroll);
+  /// When the viewer last did something; Clock::time_point::min() before that.
+  Clock::time_point last_input_time() const { return last_input_time_; }
+
+  // These too; drag and drop plays its own part with them.
+  void MouseMove(int16_t x, int16_t y, bool relative);
+  void MouseClick(uint8_t button, bool pressed);
+  void InjectKeycode(uint8_t keycode, bool pressed);
+
+ protected:
+  void Run() override;
+
+ private:
+  void WaitForDisplay();
+  /// The bytes of one whole message, or what the failed receive returned.
+  int Receive(ControlMsg* message);
+  void Handle(const ControlMsg& message);
+
+  void OnButton(uint8_t button, const ControlMsg& message, bool pressed);
+  void OnExtraButton(const ControlMsg& message);
+  void OnWheel(const ControlMsg& message);
+
+  void OnKey(const ControlMsg& message);
+  uint8_t ToKeycode(const ViewerKey& key, bool* toggle);
+  void ReleaseLater(uint8_t keycode);
+  void OnCharacter(uint32_t unit);
+  void TypeCodePoint(uint32_t code_point);
+
+  const std::shared_ptr<BoostAsio> pool_;
+  const std::shared_ptr<CEnvData> env_data_;
+  const std::chrono::milliseconds key_hold_;
+  const std::shared_ptr<InputInjector> injector_;  // shared with release timers
+  std::chrono::milliseconds release_delay_{0};     // 0: releases go through at once
+
+  std::atomic<bool> remote_control_enabled_ = true;
+  std::atomic<Clock::time_point> last_input_time_ = Clock::time_point::min();
+  std::atomic<int32_t> monitor_id_ = 0;  // of monitor_
+
+  std::mutex lock_keys_mutex_;  // one SyncKeyboardLocks at a time
+
+  // The thread's own.
+  MonitorInfo monitor_;
+  RelativePointer relative_pointer_;
+  AltGrFilter alt_gr_;
+  std::map<uint8_t, boost::asio::steady_timer> release_timers_;  // by keycode
+  uint32_t utf16_high_ = 0;  // waits for its low half; 0: none does
+};

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <xkbcommon/xkbcommon.h>
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "capture/keyboard_map.h"
+
+/// The keymap and state of the X server's keyboard, and the way from a viewer's key to the
+/// keycode that means the same in the layout which is active here.
+///
+/// What it answers is as old as the last load. Any thread may call any operation.
+class XkbCommon : public KeyboardMap {
+ public:
+  XkbCommon() = default;
+
+  bool Init(std::shared_ptr<xcb_connection_t> connection, Extension* extension) override;
+  bool get_x11_keymap_and_state() override;
+  void UpdateMask(uint32_t base_mods, uint32_t latched_mods, uint32_t locked_mods,
+                  uint32_t base_group, uint32_t latched_group, uint32_t locked_group) override;
+
+  int32_t GetDeviceId() override;
+  uint32_t GetLayoutCount() override;
+  std::string GetLayoutName(uint32_t index) override;
+  uint32_t GetActiveLayout() override;
+
+  bool IsCapsLockOn() { return IsLedActive("Caps Lock"); }
+  bool IsNumLockOn() { return IsLedActive("Num Lock"); }
+  bool IsScrollLockOn() { return IsLedActive("Scroll Lock"); }
+
+  /// The X keycode for a Windows virtual-key code; 0 when only the scan code tells the key.
+  /// `toggle`: the key is one that Japanese keyboards send without a release.
+  uint8_t VirtualKeyToKeycode(uint16_t vkey, uint16_t scan, bool extended, bool* toggle);
+
+  static xkb_keysym_t VirtualKeyToKeysym(uint16_t vkey, bool extended);
+  static xkb_keysym_t Utf32ToKeysym(uint32_t code_point);
+
+ private:
+  template <auto unref>
+  struct Unref {
+    void operator()(auto* object) const { unref(object); }
+  };
+
+  bool IsLedActive(const char* name);
+
+  // The callers of these hold mutex_.
+  bool Healthy() const;
+  bool Load();
+  bool IsJapaneseLayout() const;
+  uint8_t FindKeycode(xkb_keysym_t keysym) const;
+
+  std::mutex mutex_;  // guards all below; held while the server answers
+  std::shared_ptr<xcb_connection_t> connection_;
+  std::unique_ptr<xkb_context, Unref<xkb_context_unref>> context_;
+  std::unique_ptr<xkb_keymap, Unref<xkb_keymap_unref>> keymap_;
+  std::unique_ptr<xkb_state, Unref<xkb_state_unref>> state_;
+  int32_t device_id_ = -1;
+  uint32_t active_layout_ = 0;
+  std::vector<std::string> layout_names_;
+};
