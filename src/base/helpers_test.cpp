@@ -1,6 +1,7 @@
 // The small helpers: text, JSON, times, sizes, paths, logs.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <spdlog/spdlog.h>
 #include <sys/stat.h>
 #include <unistd.h>
 

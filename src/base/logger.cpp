@@ -3,6 +3,7 @@
 #include <spdlog/sinks/rotating_file_sink.h>
 #include <spdlog/sinks/stdout_sinks.h>
 #include <spdlog/sinks/syslog_sink.h>
+#include <spdlog/spdlog.h>
 
 #include <array>
 #include <atomic>
@@ -69,6 +70,19 @@ bool ShouldLog(int index, int level) {
   if (!module) return false;
   int lowest = module->level.load(std::memory_order_relaxed);
   return lowest != kNoLogger && level >= lowest;
+}
+
+void LogLine(int index, spdlog::level::level_enum level, fmt::string_view format,
+             fmt::format_args args) {
+  auto logger = GetLogger(index);
+  if (!logger) return;
+  try {
+    fmt::memory_buffer line;
+    fmt::vformat_to(std::back_inserter(line), format, args);
+    logger->log(level, spdlog::string_view_t(line.data(), line.size()));
+  } catch (const std::exception& e) {
+    ReportSinkError(e.what());
+  }
 }
 
 void InitLogRegistry() { spdlog::details::registry::instance(); }

@@ -1,9 +1,14 @@
 #pragma once
 
-#include <spdlog/spdlog.h>
+#include <fmt/core.h>
+#include <spdlog/common.h>
 
 #include <memory>
 #include <string>
+
+namespace spdlog {
+class logger;
+}
 
 /// The two module loggers. A line begins with "[{}] " and the component's tag.
 enum : int {
@@ -24,12 +29,15 @@ void SetLoggerSink(int index, int sink, const std::string& path);
 /// Level 0 (trace) to 6 (off), also the level that flushes.
 void SetLogLevel(int index, int level);
 
-/// Writes one line. Arguments are formatted only when the level is on.
+/// Writes one line. Arguments are formatted only when the level is on, and in one place,
+/// which keeps the formatting code out of every file that logs.
+void LogLine(int index, spdlog::level::level_enum level, fmt::string_view format,
+             fmt::format_args args);
+
 template <typename... Args>
 void Log(int index, spdlog::level::level_enum level, fmt::format_string<Args...> format,
          Args&&... args) {
-  if (!ShouldLog(index, level)) return;
-  if (auto logger = GetLogger(index)) logger->log(level, format, std::forward<Args>(args)...);
+  if (ShouldLog(index, level)) LogLine(index, level, format, fmt::make_format_args(args...));
 }
 template <typename... Args>
 void LogTrace(int index, fmt::format_string<Args...> format, Args&&... args) {

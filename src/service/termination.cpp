@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <pwd.h>
+#include <spdlog/logger.h>
 #include <unistd.h>
 
 #include <boost/asio/post.hpp>
