@@ -27,8 +27,8 @@ enum ControlMsgType : uint32_t {
   CONTROL_MSG_MBUTTONUP = 15,
   CONTROL_MSG_XBUTTONDOWN = 24,  // high half of wparam: 1 or 2
   CONTROL_MSG_XBUTTONUP = 25,
-  CONTROL_MSG_USER1 = 64,        // lparam: a UTF-16 code unit
-  CONTROL_MSG_LOCKSCREEN = 66,   // lparam: 2
+  CONTROL_MSG_USER1 = 64,       // lparam: a UTF-16 code unit
+  CONTROL_MSG_LOCKSCREEN = 66,  // lparam: 2
   CONTROL_MSG_MOUSEMOVERELEX = 139,
 };
 

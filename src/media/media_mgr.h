@@ -72,7 +72,7 @@ class CMediaMgr : public CBaseObj {
   std::shared_ptr<CaptorAudio> audio_captor_;
   std::shared_ptr<CEncoderAudio> audio_encoder_;
 
-  std::mutex monitor_mutex_;  // held through a change of the chains, which may take seconds
+  std::mutex monitor_mutex_;         // held through a change of the chains, which may take seconds
   mutable std::mutex chains_mutex_;  // guards chains_; taken after monitor_mutex_
   std::vector<VideoChain> chains_;
   bool running_ = false;  // under monitor_mutex_: new chains are to start
