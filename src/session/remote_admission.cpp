@@ -161,8 +161,9 @@ int RemoteAdmission::Decide(const StreamPtr& stream, RemoteRequest& request, Rem
 
   result = CheckRunningSessions(viewer.multi_video_stream);
   if (result != AUTH_OK) return result;
-  auto screen = ScreenLease::Take(pool_, viewer.multi_video_stream,
-                                  [links = links_] { links->PostScreenLost(); });
+  auto screen = ScreenLease::Take(pool_, viewer.multi_video_stream, [weak = std::weak_ptr(links_)] {
+    if (auto links = weak.lock()) links->PostScreenLost();
+  });
   if (!screen) {
     ack->json = ScreenErrorJson();
     return AUTH_REFUSED;
