@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "capture/item_channel.h"
+#include "datachannel/item_channel.h"
 
 /// Sends every new pointer shape of the host to one viewer, who draws the pointer himself.
 ///

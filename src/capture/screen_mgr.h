@@ -16,7 +16,7 @@
 
 #include "base/boost_asio.h"
 #include "capture/input_lock.h"
-#include "capture/item_channel.h"
+#include "datachannel/item_channel.h"
 #include "capture/keyboard_map.h"
 #include "capture/monitor_info.h"
 #include "capture/screen_timer.h"

@@ -11,7 +11,6 @@
 namespace {
 
 constexpr char kTag[] = "QMSInfo";
-constexpr auto kItemKind = static_cast<ItemFileKind>(0xF6);
 constexpr int kWaylandCaptor = 3;
 
 enum Encoder { kSoftware = 2, kSoftwareFullColour = 3, kVaapi = 4, kNvenc = 5 };
@@ -56,7 +55,7 @@ std::string QmsInfoJson(const CEnvData& env, const MediaStatus& media) {
 void WriteQmsInfoFile(const CEnvData& env, const ItemChannel& channel, const MediaStatus& media) {
   const std::string json = QmsInfoJson(env, media);
   LogDebug(LOG_QMF, "[{}] [{}] {}", kTag, env.session_index_.load(), json);
-  const std::string path = WriteItemFile("QMS.DAT", kItemKind, env.file_transfer_2_, json);
+  const std::string path = WriteItemFile("QMS.DAT", ITEM_SESSION_INFO, env.file_transfer_2_, json);
   if (path.empty()) return LogError(LOG_QMF, "[{}] Failed to create tmp file", kTag);
   channel.push(path, nullptr);
 }

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "capture/item_channel.h"
+#include "datachannel/item_channel.h"
 #include "envdata/env_data.h"
 
 /// The state of a session's media chain, as its viewer is told.

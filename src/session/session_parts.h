@@ -10,7 +10,7 @@
 
 #include "base/base_obj.h"
 #include "base/boost_asio.h"
-#include "capture/item_channel.h"
+#include "datachannel/item_channel.h"
 #include "envdata/env_data.h"
 #include "session/qms_info.h"
 #include "sessiontable/command_msg.h"

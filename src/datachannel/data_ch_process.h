@@ -1,0 +1,110 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "datachannel/data_channel_packet.h"
+#include "datachannel/item_channel.h"
+#include "transport/socket_stream_virtual.h"
+
+class CItemTransfer;
+class CItemTransLog;
+
+/// Sends and receives the item files of one data channel.
+///
+/// Outgoing items travel on a thread each. Five start at once; the others wait until the viewer
+/// has answered one. Incoming items are put together in a directory of this channel's own, which
+/// goes with it. Any thread may push; one thread, the channel's reader, calls RecvHandler.
+class CDataCHProcess {
+ public:
+  using Clock = std::chrono::steady_clock;
+  using Progress = std::shared_ptr<std::atomic<uint8_t>>;
+  using ItemCallback = std::function<void(const std::string& name, uint32_t timestamp)>;
+
+  /// `request_pause`: how long an incoming item may stand still before its missing packets are
+  /// asked for again.
+  explicit CDataCHProcess(std::shared_ptr<socket_stream_virtual> send_stream,
+                          std::chrono::milliseconds request_pause = std::chrono::seconds(6));
+  virtual ~CDataCHProcess();
+
+  /// Queues an item file for the session's viewer. The file belongs to the channel from now on
+  /// and goes with its transfer. `progress` (may be null) counts up to 100 percent.
+  void PushItem(const std::string& path, Progress progress = nullptr);
+  /// The same in full, as the file browser needs it. Files that are empty or missing are queued
+  /// for types 128 and 129 only. `notify`: tell the item callback.
+  void PushItem(uint16_t channel, const std::string& path, uint8_t type, uint16_t sub_code,
+                bool auto_push, bool notify, Progress progress);
+  /// Announces the name of the print item that is pushed next.
+  bool SendPrintFileInfo(const std::string& text, uint16_t channel);
+
+  enum Result : int {
+    NOTHING = 0,
+    ITEM_RECEIVED = 1,        // `name`: its file in the work directory
+    SMALL_ITEM_RECEIVED = 4,  // `name`: its text
+  };
+  /// Handles one packet of the viewer. Below 0: the packet was refused (-1: length, -4: file
+  /// name, -5: too many unfinished items, -6: the file cannot be written, -7: description).
+  int RecvHandler(const DataChannelPacket& packet, std::string& name);
+
+  /// Where received items lie; without a trailing "/".
+  std::string GetWorkDir() const { return work_dir_; }
+  /// The kind that an item file says it has; ITEM_UNKNOWN when it cannot be read.
+  static uint32_t GetFileType(const std::string& path);
+
+  /// 1: packets that ask for it are acknowledged. For items that begin afterwards, like SetFile64.
+  void SetAckMode(int mode) { ack_mode_ = mode; }
+  int ack_mode() const { return ack_mode_; }
+  /// The descriptions of file-browser items are JSON.
+  void SetFile64(bool on) { file64_ = on; }
+  void SetItemCallback(ItemCallback callback);
+
+  /// When the viewer was last active here; Clock::time_point::min() before that.
+  Clock::time_point last_recv_time() const { return last_recv_time_; }
+  void SetActive() { last_recv_time_ = Clock::now(); }
+
+ private:
+  using Transfer = std::shared_ptr<CItemTransfer>;
+  using Transfers = std::map<uint32_t, Transfer>;  // by timestamp
+
+  void AddItem(uint16_t channel, const std::string& path, uint8_t type, uint16_t sub_code,
+               bool auto_push, bool notify, Progress progress);
+  /// Starts `transfer`, or the first that waits when it is null, if the viewer keeps up. Gives
+  /// back the transfers that have ended without sending anything.
+  [[nodiscard]] std::vector<Transfer> InQueueProcess(const Transfer& transfer);
+  void Finish(const Transfer& transfer);
+  void EndTransfer(uint32_t timestamp, bool incoming, std::string* name);
+
+  int HandleItemPacket(const DataChannelPacket& packet, std::string& name);
+  int HandleReply(const DataChannelPacket& packet, std::string& name);
+  int HandleSmallItem(const DataChannelPacket& packet, std::string& text);
+  ssize_t Send(const DataChannelPacket& packet);
+
+  const std::shared_ptr<socket_stream_virtual> send_stream_;
+  const std::chrono::milliseconds request_pause_;
+  const std::string work_dir_;
+  const std::unique_ptr<CItemTransLog> trans_log_;
+
+  std::atomic<int> ack_mode_ = 0;
+  std::atomic<bool> file64_ = false;
+  std::atomic<Clock::time_point> last_recv_time_ = Clock::time_point::min();
+
+  std::mutex items_mutex_;  // guards all below but the reader's own
+  Transfers sent_items_;
+  unsigned send_count_ = 0;  // started since the viewer's last answer
+  ItemCallback item_callback_;
+
+  // The reader's own.
+  Transfers received_items_;
+  std::map<uint32_t, std::string> small_items_;
+};
+
+/// The channel for those who only send. It keeps the process alive.
+std::shared_ptr<ItemChannel> MakeItemChannel(std::shared_ptr<CDataCHProcess> process,
+                                             uint32_t features);
