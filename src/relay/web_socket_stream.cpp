@@ -64,7 +64,8 @@ WebSocketStream::WebSocketStream(UniqueFd socket, SslPtr session)
 
 WebSocketStream::~WebSocketStream() {
   WebSocketStream::Close();
-  // The socket's last operations end on the pool, which must still be there.
+  // The last operation on the socket releases it, on the pool, which must still be there.
+  socket_.reset();
   pool_->ForceStop(2 * kCloseLimit.count());
   pool_->Join();
 }
