@@ -17,21 +17,18 @@ struct ItemChannel {
 
 /// What an item file holds.
 enum ItemFileKind : uint32_t {
-  ITEM_FILE_LIST_ROOT = 0x00,
-  ITEM_FILE_LIST = 0x02,
   ITEM_SESSION_INFO = 0xF6,
-  ITEM_DRAG_DROP_1 = 0xF7,  // from the viewer
+  ITEM_DRAG_DROP = 0xF7,
   ITEM_MONITORS = 0xF8,
   ITEM_CHAT = 0xFA,
   ITEM_PRINT = 0xFB,
-  ITEM_DRAG_DROP_2 = 0xFC,  // from the viewer
+  ITEM_DRAG_DROP_2 = 0xFC,
   ITEM_CLIPBOARD = 0xFD,
-  ITEM_FILE_ICONS = 0xFE,
   ITEM_CURSOR = 0xFF,
-  ITEM_CLIPBOARD_UPDATE = 0x100,
-  ITEM_DRAG_DROP_LIST = 0x101,
-  ITEM_DRAG_DROP_FILES = 0x102,
-  ITEM_UNKNOWN = 0xFFFF,  // the file cannot be read
+  ITEM_DRAG_DROP_3 = 0x100,
+  ITEM_DRAG_DROP_4 = 0x101,
+  ITEM_DRAG_DROP_5 = 0x102,  // only to the viewer
+  ITEM_UNKNOWN = 0xFFFF,     // the file cannot be read
 };
 
 constexpr size_t kItemHeaderSize = 64;

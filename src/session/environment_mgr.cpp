@@ -16,15 +16,6 @@ constexpr char kTag[] = "Environ";
 constexpr int kJoinLimit = 3000;  // ms
 constexpr uint16_t kHighestFps = 20;
 
-/// Kinds of item files, in their header.
-enum ItemKind : uint32_t {
-  ITEM_DRAG_DROP = 0xF7,
-  ITEM_CHAT = 0xFA,
-  ITEM_DRAG_DROP_2 = 0xFC,
-  ITEM_CLIPBOARD = 0xFD,
-  ITEM_DRAG_DROP_3 = 0x100,
-  ITEM_DRAG_DROP_4 = 0x101,
-};
 constexpr size_t kItemHeader = 64;
 constexpr size_t kItemKindOffset = 8;
 constexpr size_t kLongestChatItem = 1 << 20;
