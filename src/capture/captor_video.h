@@ -22,6 +22,8 @@ class CaptorVideo : public Captor {
   /// Before Init.
   void Bind(std::shared_ptr<CEnvData> env_data, uint32_t display_index, bool cursor_blending);
 
+  /// Whether the pointer is drawn into the picture, from the next frame on.
+  void SetCursorBlending(bool on) { cursor_blending_ = on; }
   void HandleEvent(const ObjEvent* event) override;
   void EventToSink(MediaPkg* package) override { CMMObj::EventToSink(package); }
   void EventToSource() override { CMMObj::EventToSource(); }

@@ -23,9 +23,6 @@ class CVideoFilter : public CMMObj {
   /// then has not answered: the encoder must, or its captor waits for ever.
   virtual int FilterDo(uint8_t bits_per_pixel, const uint8_t* picture,
                        uint8_t* const planes[3]) = 0;
-  virtual int FilterFinish() = 0;
-  virtual int FilterExtra() = 0;
-  virtual int FilterFrameDone() = 0;
   virtual int FilterPrivInit() = 0;
   virtual int FilterReset() = 0;
 
@@ -42,9 +39,6 @@ class CVideoFilterLibyuv : public CVideoFilter {
   using CVideoFilter::CVideoFilter;
 
   int FilterDo(uint8_t bits_per_pixel, const uint8_t* picture, uint8_t* const planes[3]) override;
-  int FilterFinish() override { return 0; }
-  int FilterExtra() override { return 0; }
-  int FilterFrameDone() override { return 0; }
   int FilterPrivInit() override;
   int FilterReset() override { return 0; }
 

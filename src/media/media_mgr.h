@@ -4,11 +4,11 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <thread>
 #include <vector>
 
-#include "base/base_event.h"
 #include "base/base_obj.h"
+#include "base/base_thread.h"
+#include "capture/media_pkg.h"
 #include "media/media_factory.h"
 
 class CEnvData;
@@ -31,7 +31,7 @@ class CTransportSink;
 /// second), E_VIDEO_CURSOR_BLENDING (flag), E_VIDEO_BITRATE, E_TRANSPORT_CONFIG and
 /// E_VIDEO_ENCODER_PROFILE. Any thread may send them; the other operations belong to the
 /// owner's thread, the getters to any.
-class CMediaMgr : public CBaseObj {
+class CMediaMgr : public CBaseObj, private CBaseThread {
  public:
   CMediaMgr(CBaseObj* parent, std::shared_ptr<CEnvData> env_data);
   ~CMediaMgr() override;
@@ -58,13 +58,14 @@ class CMediaMgr : public CBaseObj {
     void Stop() const;
   };
 
-  void Run();
-  int CreateAudioCaptor(CaptorKind kind);
-  int CreateAudioEncoder();
-  /// Makes as many chains as there are monitors to show.
-  int ConfigMonitors();
-  bool AddVideoChain(uint32_t index);
+  /// The thread "MediaMgr": starts everything, which may take as long as the link does.
+  void Run() override;
+  bool CreateAudioCaptor(CaptorKind kind);
+  /// Makes as many chains as there are monitors to show. Those that stay go on undisturbed.
+  void ConfigMonitors();
+  std::optional<VideoChain> CreateVideoChain(uint32_t index);
   std::vector<VideoChain> Chains() const;
+  void QueueToCaptors(int32_t event_type);
 
   CBaseObj* const parent_;
   const std::shared_ptr<CEnvData> env_data_;
@@ -72,13 +73,12 @@ class CMediaMgr : public CBaseObj {
   std::shared_ptr<CaptorAudio> audio_captor_;
   std::shared_ptr<CEncoderAudio> audio_encoder_;
 
-  std::mutex monitor_mutex_;         // held through a change of the chains, which may take seconds
+  // Held through a change of the chains, which may take seconds. Guards running_.
+  std::mutex monitor_mutex_;
+  bool running_ = false;             // new chains start at once
   mutable std::mutex chains_mutex_;  // guards chains_; taken after monitor_mutex_
   std::vector<VideoChain> chains_;
-  bool running_ = false;  // under monitor_mutex_: new chains are to start
 
   std::atomic<bool> exiting_ = false;
   std::atomic<bool> show_cursor_ = true;
-  CBaseEvent exit_event_;
-  std::thread thread_;
 };

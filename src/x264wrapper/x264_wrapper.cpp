@@ -64,9 +64,9 @@ x264_param_t MakeParams(const tQMx264Conf& conf) {
 
   p.vui.i_vidformat = 5;  // unspecified
   p.vui.b_fullrange = 0;
-  p.vui.i_colorprim = 1;  // BT.709, as the next two
+  p.vui.i_colorprim = 1;  // BT.709, as the next one
   p.vui.i_transfer = 1;
-  p.vui.i_colmatrix = 1;
+  p.vui.i_colmatrix = 6;  // BT.601, with which the pictures are converted
   p.vui.i_chroma_loc = 0;
 
   p.i_frame_reference = 1;

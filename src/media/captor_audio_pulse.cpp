@@ -1,0 +1,299 @@
+#include "media/captor_audio_pulse.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "base/logger.h"
+#include "base/process.h"
+#include "base/registry.h"
+#include "capture/screen_mgr.h"
+#include "media/pulse_audio.h"
+
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr char kTag[] = "CaptorPulseAudio";
+constexpr char kClientName[] = "Quillmere Remote Streamer";
+constexpr char kSinkKey[] = "PulseAudioSinkIdx";
+
+constexpr int kJoinLimit = 3000;  // ms
+constexpr milliseconds kRequestLimit(3000);
+constexpr milliseconds kRetry(1000);
+constexpr milliseconds kPoll(100);
+constexpr pa_usec_t kFragment = 100 * PA_USEC_PER_MSEC;
+
+// A server begins with sound from before the capture, and more so when it has just come back.
+constexpr milliseconds kSkipAfterPause(2000);
+constexpr milliseconds kSkipLater(100);
+
+constexpr uint32_t kChannels = 2;
+constexpr uint32_t kDefaultRate = 44100;
+constexpr uint32_t kFallbackRate = 48000;
+constexpr uint32_t kPacketsPerSecond = 50;
+
+/// The codec takes 32 to 96 kHz and packets of an even count of samples up to 1024.
+bool CodecTakes(uint32_t rate) {
+  return rate >= 32000 && rate <= 51200 && rate % (2 * kPacketsPerSecond) == 0;
+}
+
+}  // namespace
+
+CaptorAudioPulseAudio::~CaptorAudioPulseAudio() { CaptorAudioPulseAudio::Stop(); }
+
+int CaptorAudioPulseAudio::Init() {
+  CBaseThread::Init(0);
+  loop_.reset(pa_mainloop_new());
+  if (!loop_) return 1;
+  const bool connected = Connect();
+  const uint32_t rate = connected ? source_rate_ : kDefaultRate;
+  format_ = {.SampleRate = rate,
+             .BytesPerSample = 2,
+             .Channels = kChannels,
+             .BytesPerFrame = 2 * kChannels,
+             .SamplesPerPacket = rate / kPacketsPerSecond,
+             .IntegerSamples = 1};
+  return 0;
+}
+
+int CaptorAudioPulseAudio::Start() {
+  if (CBaseThread::Start() == 0) return 0;
+  LogError(LOG_OBJ, "[{}] CBaseThread start fail", kTag);
+  return 3;
+}
+
+int CaptorAudioPulseAudio::Stop() {
+  CBaseThread::Stop();
+  constexpr int kNeverStarted = -5;
+  if (Join(kJoinLimit) == kNeverStarted) {
+    Disconnect();
+    RemoveMutingSink();
+  }
+  return 0;
+}
+
+void CaptorAudioPulseAudio::Run() {
+  SetThreadName("CapPulseAudio");
+  while (!stop_requested() && !ThreadInterrupted()) {
+    const auto screen = ScreenMgr::Instance();
+    if (screen && screen->IsPaused()) {
+      if (context_) {
+        LogInfo(LOG_OBJ, "[{}] Paused, disconnecting PulseAudio server", kTag);
+        Disconnect();
+        skip_ = kSkipAfterPause;
+      }
+      Sleep(kRetry);
+    } else if (!context_) {
+      if (!Connect()) Sleep(kRetry);
+    } else if (!RunOnce() || restart_) {
+      Disconnect();
+    }
+  }
+  LogInfo(LOG_OBJ, "[{}] Thread stopping...", kTag);
+  Disconnect();
+  RemoveMutingSink();
+}
+
+bool CaptorAudioPulseAudio::Connect() {
+  LogInfo(LOG_OBJ, "[{}] Initializing...", kTag);
+  if (!PulseAudio::Instance().SetEnvironmentVariables()) {
+    LogError(LOG_QMF, "[{}] PulseAudio::Instance().SetEnvironmentVariables() failed", kTag);
+    return false;
+  }
+  RemoveMutingSink();
+  if (Registry::Instance().ReadBool("MuteServerAudio") && !MuteServer()) return false;
+  if (ConnectContext() && FindMonitorSource() && StartRecording()) return true;
+  Disconnect();
+  return false;
+}
+
+bool CaptorAudioPulseAudio::MuteServer() {
+  PulseAudio& server = PulseAudio::Instance();
+  muting_sink_ = server.LoadSink();
+  if (muting_sink_ == 0) {
+    LogError(LOG_OBJ, "[{}] Failed to create null sink", kTag);
+    return false;
+  }
+  if (!Registry::Instance().WriteUint64(kSinkKey, muting_sink_)) {
+    LogError(LOG_OBJ, "[{}] Failed to write PulseAudioNullSinkIdx", kTag);
+    return false;
+  }
+  const std::string name = server.FindSink(muting_sink_);
+  if (!server.SetDefaultSink(name)) {
+    LogError(LOG_OBJ, "[{}] Failed to set null sink as default", kTag);
+    return false;
+  }
+  server.MoveSinkInputs();
+  return true;
+}
+
+void CaptorAudioPulseAudio::RemoveMutingSink() {
+  if (muting_sink_ == 0) return;
+  PulseAudio::Instance().DeleteSink();
+  Registry::Instance().RemoveKey(kSinkKey);
+  muting_sink_ = 0;
+}
+
+bool CaptorAudioPulseAudio::ConnectContext() {
+  restart_ = false;
+  {
+    EnvironmentLock lock;  // libpulse looks for the server's address there
+    context_.reset(pa_context_new(pa_mainloop_get_api(loop_.get()), kClientName));
+    if (!context_ ||
+        pa_context_connect(context_.get(), nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) {
+      LogError(LOG_OBJ, "[{}] pa_context_connect() failed: {}", kTag, ErrorText());
+      return false;
+    }
+  }
+  if (!RunUntil([this] { return pa_context_get_state(context_.get()) == PA_CONTEXT_READY; })) {
+    LogError(LOG_OBJ, "[{}] Bad context!", kTag);
+    return false;
+  }
+  if (!Registry::Instance().ReadBool("PulseAudioSyncOnNewSourceInput")) return true;
+  pa_context_set_subscribe_callback(
+      context_.get(),
+      [](pa_context*, pa_subscription_event_type_t event, uint32_t, void* self) {
+        if ((event & PA_SUBSCRIPTION_EVENT_TYPE_MASK) == PA_SUBSCRIPTION_EVENT_NEW)
+          static_cast<CaptorAudioPulseAudio*>(self)->restart_ = true;
+      },
+      this);
+  return Finish(
+      pa_context_subscribe(context_.get(), PA_SUBSCRIPTION_MASK_SINK_INPUT, nullptr, nullptr));
+}
+
+bool CaptorAudioPulseAudio::FindMonitorSource() {
+  default_sink_.clear();
+  monitor_source_.clear();
+  source_rate_ = 0;
+  Finish(pa_context_get_server_info(
+      context_.get(),
+      [](pa_context*, const pa_server_info* info, void* self) {
+        if (info && info->default_sink_name)
+          static_cast<CaptorAudioPulseAudio*>(self)->default_sink_ = info->default_sink_name;
+      },
+      this));
+  if (default_sink_.empty()) {
+    LogError(LOG_OBJ, "[{}] Failed to find default sink!", kTag);
+    return false;
+  }
+  Finish(pa_context_get_sink_info_by_name(
+      context_.get(), default_sink_.c_str(),
+      [](pa_context*, const pa_sink_info* info, int, void* data) {
+        auto* self = static_cast<CaptorAudioPulseAudio*>(data);
+        if (!info || !info->monitor_source_name) return;
+        self->monitor_source_ = info->monitor_source_name;
+        self->source_rate_ = info->sample_spec.rate;  // the monitor's too
+      },
+      this));
+  if (monitor_source_.empty()) {
+    LogError(LOG_OBJ, "[{}] Failed to find monitor source name!", kTag);
+    return false;
+  }
+  // The encoder and the viewer keep the format they were told.
+  if (format_.SampleRate != 0)
+    source_rate_ = format_.SampleRate;
+  else if (!CodecTakes(source_rate_))
+    source_rate_ = kFallbackRate;
+  return true;
+}
+
+bool CaptorAudioPulseAudio::StartRecording() {
+  const pa_sample_spec spec{.format = PA_SAMPLE_S16LE, .rate = source_rate_, .channels = kChannels};
+  stream_.reset(pa_stream_new(context_.get(), kClientName, &spec, nullptr));
+  if (!stream_) {
+    LogError(LOG_OBJ, "[{}] pa_stream_new() failed: {}", kTag, ErrorText());
+    return false;
+  }
+  pa_stream_set_read_callback(
+      stream_.get(),
+      [](pa_stream* stream, size_t, void* self) {
+        static_cast<CaptorAudioPulseAudio*>(self)->OnRead(stream);
+      },
+      this);
+  constexpr auto kServerDefault = static_cast<uint32_t>(-1);
+  const pa_buffer_attr attributes{
+      .maxlength = kServerDefault,
+      .tlength = kServerDefault,
+      .prebuf = kServerDefault,
+      .minreq = kServerDefault,
+      .fragsize = static_cast<uint32_t>(pa_usec_to_bytes(kFragment, &spec))};
+  LogInfo(LOG_OBJ, "[{}] Start recording on device {}, buffer_attr.fragsize set to {}", kTag,
+          monitor_source_, attributes.fragsize);
+  deliver_from_ = Clock::time_point::max();
+  if (pa_stream_connect_record(stream_.get(), monitor_source_.c_str(), &attributes,
+                               PA_STREAM_ADJUST_LATENCY) < 0 ||
+      !RunUntil([this] { return pa_stream_get_state(stream_.get()) == PA_STREAM_READY; })) {
+    LogError(LOG_OBJ, "[{}] pa_stream_connect_record() failed: {}", kTag, ErrorText());
+    return false;
+  }
+  deliver_from_ = Clock::now() + std::exchange(skip_, kSkipLater);
+  return true;
+}
+
+void CaptorAudioPulseAudio::Disconnect() {
+  if (stream_) {
+    pa_stream_set_read_callback(stream_.get(), nullptr, nullptr);
+    pa_stream_disconnect(stream_.get());
+    stream_.reset();
+    SendEmptyPacket();
+  }
+  if (context_) {
+    pa_context_set_subscribe_callback(context_.get(), nullptr, nullptr);
+    pa_context_disconnect(context_.get());
+    context_.reset();
+  }
+}
+
+void CaptorAudioPulseAudio::OnRead(pa_stream* stream) {
+  const void* data = nullptr;
+  size_t size = 0;
+  while (pa_stream_readable_size(stream) > 0) {
+    if (pa_stream_peek(stream, &data, &size) < 0) {
+      LogError(LOG_OBJ, "[{}] pa_stream_peek() failed: {}", kTag, ErrorText());
+      return;
+    }
+    if (size == 0) return;
+    if (data && Clock::now() >= deliver_from_) {  // no data: a hole in the recording
+      AudioPkg package{.Size = static_cast<uint32_t>(size),
+                       .Time = static_cast<uint32_t>(WallClockMs()),
+                       .Data = static_cast<const uint8_t*>(data)};
+      EventToSink(&package);
+    }
+    pa_stream_drop(stream);
+  }
+}
+
+bool CaptorAudioPulseAudio::RunOnce() {
+  if (pa_mainloop_prepare(loop_.get(), static_cast<int>(kPoll / std::chrono::microseconds(1))) <
+          0 ||
+      pa_mainloop_poll(loop_.get()) < 0 || pa_mainloop_dispatch(loop_.get()) < 0)
+    return false;
+  return PA_CONTEXT_IS_GOOD(pa_context_get_state(context_.get())) &&
+         (!stream_ || PA_STREAM_IS_GOOD(pa_stream_get_state(stream_.get())) ||
+          pa_stream_get_state(stream_.get()) == PA_STREAM_UNCONNECTED);
+}
+
+bool CaptorAudioPulseAudio::RunUntil(const std::function<bool()>& done) {
+  const auto end = Clock::now() + kRequestLimit;
+  while (!done())
+    if (Clock::now() > end || stop_requested() || !RunOnce()) return false;
+  return true;
+}
+
+bool CaptorAudioPulseAudio::Finish(pa_operation* operation) {
+  if (!operation) return false;
+  const bool done =
+      RunUntil([=] { return pa_operation_get_state(operation) != PA_OPERATION_RUNNING; });
+  if (!done) pa_operation_cancel(operation);
+  pa_operation_unref(operation);
+  return done;
+}
+
+void CaptorAudioPulseAudio::Sleep(milliseconds time) {
+  for (const auto end = Clock::now() + time; !stop_requested() && Clock::now() < end;)
+    std::this_thread::sleep_for(kPoll);
+}
+
+const char* CaptorAudioPulseAudio::ErrorText() const {
+  return context_ ? pa_strerror(pa_context_errno(context_.get())) : "no memory";
+}

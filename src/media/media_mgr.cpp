@@ -1,0 +1,228 @@
+#include "media/media_mgr.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "base/logger.h"
+#include "capture/captor_video.h"
+#include "capture/screen_mgr.h"
+#include "desktop/active_session_monitor.h"
+#include "envdata/env_data.h"
+#include "media/captor_audio.h"
+#include "media/encoder_audio.h"
+#include "media/encoder_video.h"
+#include "media/transport_sink.h"
+
+namespace {
+
+constexpr char kTag[] = "Media";
+constexpr int kJoinLimit = 3000;  // ms
+constexpr std::chrono::milliseconds kMonitorsSettle(400);
+
+}  // namespace
+
+void CMediaMgr::VideoChain::Start() const {
+  encoder->Start();
+  captor->Start();
+}
+
+void CMediaMgr::VideoChain::Stop() const {
+  encoder->Stop();
+  captor->Stop();
+}
+
+CMediaMgr::CMediaMgr(CBaseObj* parent, std::shared_ptr<CEnvData> env_data)
+    : CBaseObj(parent), parent_(parent), env_data_(std::move(env_data)) {}
+
+CMediaMgr::~CMediaMgr() { CMediaMgr::Stop(); }
+
+int CMediaMgr::Init() {
+  CBaseThread::Init(0);
+  sink_ = std::make_shared<CTransportSink>(this, env_data_);
+
+  bool sound = false;
+  if (!env_data_->no_audio_to_client_) {
+    sound = CreateAudioCaptor(CAPTOR_AUDIO_PULSE);
+    if (!sound) LogWarning(LOG_OBJ, "[Audio] audio captor configure fail, run silent mode");
+  }
+  if (!sound) {
+    LogWarning(LOG_OBJ, "[Audio] audio captor configure to dummy");
+    if (!CreateAudioCaptor(CAPTOR_AUDIO_DUMMY)) return -1;
+  }
+  audio_encoder_ = MediaFactory::CreateAudioEncoder(ENCODER_AUDIO_CELT);
+  audio_encoder_->SetFormat(audio_captor_->format());
+  if (audio_encoder_->Init() != 0) {
+    LogError(LOG_OBJ, "[Audio] audio encoder init fail");
+    return -1;
+  }
+  audio_captor_->SetSink(audio_encoder_.get());
+  audio_encoder_->SetSink(sink_.get());
+
+  ConfigMonitors();
+  return 0;
+}
+
+bool CMediaMgr::CreateAudioCaptor(CaptorKind kind) {
+  audio_captor_ = MediaFactory::CreateAudioCaptor(kind);
+  if (audio_captor_->Init() == 0) return true;
+  LogError(LOG_OBJ, "[Audio] audio captor init fail");
+  audio_captor_.reset();
+  return false;
+}
+
+void CMediaMgr::Start() { CBaseThread::Start(); }
+
+void CMediaMgr::Run() {
+  SetThreadName("MediaMgr");
+  sink_->SendAudioFormat(audio_captor_->format());
+  std::lock_guard lock(monitor_mutex_);
+  if (exiting_ || std::exchange(running_, true)) return;
+  audio_encoder_->Start();
+  audio_captor_->Start();
+  for (const VideoChain& chain : Chains()) chain.Start();
+}
+
+int CMediaMgr::Stop() {
+  exiting_ = true;
+  CBaseThread::Stop();
+  Join(kJoinLimit);
+  std::lock_guard lock(monitor_mutex_);
+  if (audio_captor_) audio_captor_->Stop();
+  if (audio_encoder_) audio_encoder_->Stop();
+  std::vector<VideoChain> chains;
+  {
+    std::lock_guard chains_lock(chains_mutex_);
+    chains.swap(chains_);
+  }
+  for (const VideoChain& chain : chains) chain.Stop();
+  LogInfo(LOG_OBJ, "[{}] manager stop done", kTag);
+  return 0;
+}
+
+void CMediaMgr::HandleEvent(const ObjEvent* event) {
+  switch (event->type) {
+    case E_EXIT:
+      if (!exiting_.exchange(true)) {
+        LogInfo(LOG_OBJ, "[{}] MediaMgr recv exit event", kTag);
+        ObjEvent exit{.type = E_EXIT};
+        SendSignal("Exit", &exit, true);
+      }
+      break;
+    case E_SWITCH_MONITOR:
+      LogInfo(LOG_OBJ, "[{}] E_SWITCH_MONITOR", kTag);
+      ConfigMonitors();
+      QueueToCaptors(E_SWITCH_MONITOR);
+      break;
+    case E_VIDEO_CURSOR_BLENDING:
+      show_cursor_ = event->flag != 0;
+      LogInfo(LOG_QMF, "[{}] E_VIDEO_CURSOR_BLENDING = {}", kTag, show_cursor_.load());
+      for (const VideoChain& chain : Chains()) chain.captor->SetCursorBlending(show_cursor_);
+      break;
+    case E_VIDEO_BITRATE:
+      for (const VideoChain& chain : Chains()) chain.captor->HandleEvent(event);
+      break;
+    case E_TRANSPORT_CONFIG:
+      if (sink_) sink_->HandleEvent(event);
+      break;
+    case E_VIDEO_ENCODER_PROFILE:
+      QueueToCaptors(E_VIDEO_ENCODER_PROFILE);
+      break;
+    default:
+      break;
+  }
+}
+
+void CMediaMgr::QueueToCaptors(int32_t event_type) {
+  ObjEvent event{.type = event_type};
+  for (const VideoChain& chain : Chains()) chain.captor->PostEvent(&event, true);
+}
+
+void CMediaMgr::ConfigMonitors() {
+  std::lock_guard lock(monitor_mutex_);
+  const auto screen = ScreenMgr::Instance();
+  if (!screen || exiting_) return;
+  size_t count = 1;
+  if (screen->IsMultiWindowMode()) {
+    std::this_thread::sleep_for(kMonitorsSettle);
+    count = std::max<size_t>(screen->GetMonitorCount(true), 1);
+  }
+  std::vector<VideoChain> chains = Chains();
+  LogDebug(LOG_QMF, "[{}] Config number of monitors from {} to {}", kTag, chains.size(), count);
+
+  // Surplus chains end before their configurations do.
+  for (; chains.size() > count; chains.pop_back()) {
+    chains.back().Stop();
+    LogInfo(LOG_OBJ, "[{}] Stopped video chain {}", kTag, chains.size() - 1);
+  }
+  const std::vector<MonitorInfo> monitors = screen->GetMonitorList();
+  std::vector<VideoSize> sizes(count);
+  for (size_t i = 0; i < std::min(count, monitors.size()); ++i)
+    sizes[i] = {static_cast<int>(monitors[i].width), static_cast<int>(monitors[i].height)};
+  env_data_->SetVideoMonitors(sizes);
+
+  const size_t kept = chains.size();
+  while (chains.size() < count) {
+    auto chain = CreateVideoChain(static_cast<uint32_t>(chains.size()));
+    if (!chain) break;  // the session goes on without this monitor
+    chains.push_back(*chain);
+  }
+  // Each viewer may be behind by some frames, of all monitors together.
+  for (size_t i = 0; i < chains.size(); ++i)
+    env_data_->UpdateVideoCfg(
+        i, [&](VideoCfg& cfg) { cfg.unacknowledged = -static_cast<int32_t>(chains.size()); });
+  {
+    std::lock_guard chains_lock(chains_mutex_);
+    chains_ = chains;
+  }
+  if (running_)
+    for (size_t i = kept; i < chains.size(); ++i) chains[i].Start();
+}
+
+std::optional<CMediaMgr::VideoChain> CMediaMgr::CreateVideoChain(uint32_t index) {
+  const auto session = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
+  const CaptorKind kind =
+      session.session_type == "wayland" ? CAPTOR_VIDEO_WAYLAND : CAPTOR_VIDEO_X11;
+  auto captor = MediaFactory::CreateVideoCaptor(kind);
+  if (!captor) return {};
+  captor->Bind(env_data_, index, show_cursor_);
+  captor->Connect("Exit", this);
+  if (parent_)
+    for (const char* signal : {"change_res", "restore_resolution", "monitor_switch"})
+      captor->Connect(signal, parent_);
+  if (captor->Init() != 0) {
+    LogError(LOG_OBJ, "[Video] Failed to init video captor {}", index);
+    return {};
+  }
+
+  auto encoder = MediaFactory::CreateVideoEncoder(ENCODER_VIDEO_X264);
+  encoder->Bind(env_data_, index);
+  encoder->Connect("Exit", this);
+  if (encoder->Init() != 0) {
+    LogError(LOG_OBJ, "[Video] Failed to init video encoder {}", index);
+    return {};
+  }
+  captor->Connect("VideoReconfig", encoder.get());
+  captor->SetSink(encoder.get());
+  encoder->SetSource(captor.get());
+  encoder->SetSink(sink_.get());
+  LogInfo(LOG_OBJ, "[{}] Using video captor {} and encoder {} for monitor {}", kTag, int{kind},
+          int{ENCODER_VIDEO_X264}, index);
+  return VideoChain{captor, encoder};
+}
+
+std::vector<CMediaMgr::VideoChain> CMediaMgr::Chains() const {
+  std::lock_guard lock(chains_mutex_);
+  return chains_;
+}
+
+std::optional<bool> CMediaMgr::GetCursorBlendingCap() const {
+  const auto chains = Chains();
+  if (chains.empty()) return {};
+  return chains.front().captor->cursor_blending_cap();
+}
+
+int CMediaMgr::GetFpsClass() const {
+  const auto chains = Chains();
+  return chains.empty() ? 3 : chains.front().captor->GetFpsClass();
+}

@@ -1,0 +1,226 @@
+// The whole chain from a real X server to the viewer, whose pictures ffmpeg decodes.
+#include "media/media_mgr.h"
+
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+#include <thread>
+
+#include "base/obj_mgr.h"
+#include "base/registry.h"
+#include "base/test_dir.h"
+#include "capture/screen_mgr.h"
+#include "capture/testing/x_server.h"
+#include "media/testing/viewer.h"
+#include "transport/socket_stream_virtual.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+testing::AssertionResult Shows(const Image& image, int column, int row, uint32_t colour,
+                               int tolerance = 8) {
+  const uint32_t seen = image.At(column, row);
+  for (int shift : {0, 8, 16})
+    if (std::abs(static_cast<int>(seen >> shift & 255) - static_cast<int>(colour >> shift & 255)) >
+        tolerance)
+      return testing::AssertionFailure() << "(" << column << ", " << row << ") shows " << std::hex
+                                         << seen << ", not " << colour;
+  return testing::AssertionSuccess();
+}
+
+/// Stands for the session that owns the media manager.
+class Owner : public CBaseObj {
+ public:
+  void HandleEvent(const ObjEvent* event) override {
+    std::lock_guard lock(mutex_);
+    events_.push_back(event->type);
+    changed_.notify_all();
+  }
+  bool WaitFor(int32_t type) {
+    std::unique_lock lock(mutex_);
+    return changed_.wait_for(lock, 10s, [&] { return std::ranges::count(events_, type) > 0; });
+  }
+
+ private:
+  std::mutex mutex_;  // guards events_
+  std::condition_variable changed_;
+  std::vector<int32_t> events_;
+};
+
+class MediaMgrTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    Registry::Instance().SetPath(dir_.path() + "/global.conf");
+    GLOBAL_ASIO = std::make_shared<BoostAsio>("asio", 2);
+    CObjMgr::Instance().SetPassInterval(10ms);
+  }
+  void TearDown() override {
+    EndSession();
+    GLOBAL_ASIO.reset();
+  }
+
+  void StartSession(uint32_t profile = 0, bool multi_window = false) {
+    auto screen = std::make_shared<ScreenMgr>(GLOBAL_ASIO, multi_window);
+    ASSERT_TRUE(screen->IsReady());
+    ScreenMgr::SetInstance(screen);
+    screen->Start();
+    if (multi_window) {
+      ASSERT_TRUE(screen->SetActiveMonitorWithId(kMultiWindowMonitorId));
+    }
+    env_ = std::make_shared<CEnvData>(Xcb::ProbeScreen());
+    env_->encoder_profile_ = profile;
+    viewer_ = std::make_unique<MediaViewer>(*env_);
+    media_ = std::make_shared<CMediaMgr>(&owner_, env_);
+    ASSERT_EQ(media_->Init(), 0);
+    media_->Start();
+  }
+  void EndSession() {
+    if (media_) media_->Stop();
+    media_.reset();
+    ScreenMgr::SetInstance(nullptr);
+  }
+  void Send(int32_t type) {
+    const ObjEvent event{.type = type};
+    media_->HandleEvent(&event);
+  }
+
+  TestDir dir_;
+  Owner owner_;
+  std::shared_ptr<CEnvData> env_;
+  std::unique_ptr<MediaViewer> viewer_;
+  std::shared_ptr<CMediaMgr> media_;
+};
+
+TEST_F(MediaMgrTest, ViewerSeesWhatIsOnTheScreen) {
+  struct Case {
+    int width, height;
+    uint32_t profile;
+  };
+  for (const Case& c :
+       {Case{1280, 720, 0}, Case{1366, 768, 3}, Case{1367, 769, 0}, Case{801, 601, 3}}) {
+    SCOPED_TRACE(testing::Message() << c.width << "x" << c.height << " profile " << c.profile);
+    auto server = XServer::Virtual(c.width, c.height);
+    server->Paint(0, 0, c.width, c.height, 0x2060D0);
+    server->Paint(100, 60, 64, 32, 0xE02040);
+    StartSession(c.profile);
+    std::vector<ReceivedPicture> pictures;
+    for (int i = 0; i < 3; ++i) {
+      auto picture = viewer_->FetchPicture();
+      ASSERT_TRUE(picture);
+      EXPECT_EQ(picture->type, (i == 0 ? 1 : 0) | (c.profile == 3 ? 16 : 0));
+      pictures.push_back(*picture);
+    }
+    const auto images = Decode(pictures);
+    ASSERT_EQ(images.size(), 3u);
+    const Image& image = images.back();
+    EXPECT_EQ(image.width, c.width & ~1);
+    EXPECT_EQ(image.height, c.height & ~1);
+    EXPECT_TRUE(Shows(image, 132, 76, 0xE02040));
+    EXPECT_TRUE(Shows(image, image.width - 1, image.height - 1, 0x2060D0));
+    // The encoder blurs edges, but not their place.
+    constexpr int kEdge = 40;
+    EXPECT_TRUE(Shows(image, 101, 61, 0xE02040, kEdge));
+    EXPECT_TRUE(Shows(image, 162, 90, 0xE02040, kEdge));
+    EXPECT_TRUE(Shows(image, 97, 57, 0x2060D0, kEdge));
+    EXPECT_TRUE(Shows(image, 166, 94, 0x2060D0, kEdge));
+    EndSession();
+  }
+}
+
+TEST_F(MediaMgrTest, PictureFollowsAChangeOfResolutionAndProfile) {
+  auto server = XServer::Dummy(1);
+  StartSession();
+  ASSERT_TRUE(viewer_->FetchPicture());
+  const auto next_configuration = [&]() -> std::optional<ReceivedPicture> {
+    for (int i = 0; i < 200; ++i)
+      if (auto picture = viewer_->FetchPicture(); !picture || picture->type & 1) return picture;
+    return {};
+  };
+  ASSERT_TRUE(ScreenMgr::Instance()->SetMonitorResolution(1280, 1024, false));
+  server->Paint(0, 0, 1280, 1024, 0x808020);
+  auto picture = next_configuration();
+  ASSERT_TRUE(picture);
+  auto images = Decode({*picture});
+  ASSERT_EQ(images.size(), 1u);
+  EXPECT_EQ(images[0].width, 1280);
+  EXPECT_EQ(images[0].height, 1024);
+  EXPECT_TRUE(Shows(images[0], 1279, 1023, 0x808020));
+
+  env_->encoder_profile_ = 3;
+  Send(E_VIDEO_ENCODER_PROFILE);
+  picture = next_configuration();
+  ASSERT_TRUE(picture);
+  EXPECT_EQ(picture->type, 17);
+  images = Decode({*picture});
+  ASSERT_EQ(images.size(), 1u);
+  EXPECT_TRUE(Shows(images[0], 0, 0, 0x808020));
+}
+
+TEST_F(MediaMgrTest, MonitorsComeAndGo) {
+  auto server = XServer::Dummy(2);
+  server->Paint(0, 0, 1920, 1080, 0xC00000);
+  server->Paint(1920, 0, 1920, 1080, 0x0000C0);
+  StartSession(0, true);
+  auto screen = ScreenMgr::Instance();
+  const auto show = [&](int32_t monitor) {
+    ASSERT_TRUE(screen->SetActiveMonitorWithId(monitor));
+    Send(E_SWITCH_MONITOR);
+  };
+  // Pictures of each monitor, from its first one on.
+  std::map<int32_t, std::vector<ReceivedPicture>> pictures;
+  const auto fetch = [&](int count) {
+    for (int i = 0; i < count; ++i) {
+      auto picture = viewer_->FetchPicture();
+      ASSERT_TRUE(picture);
+      pictures[picture->display_id].push_back(*picture);
+    }
+  };
+  fetch(20);
+  ASSERT_EQ(pictures.size(), 2u);
+  EXPECT_TRUE(Shows(Decode(pictures[1]).back(), 1000, 500, 0xC00000));
+  EXPECT_TRUE(Shows(Decode(pictures[2]).back(), 1000, 500, 0x0000C0));
+
+  show(2);
+  EXPECT_EQ(env_->VideoCount(), 1u);
+  fetch(5);  // may be on their way still
+  pictures.clear();
+  fetch(10);
+  EXPECT_EQ(pictures.size(), 1u);
+  EXPECT_EQ(pictures.begin()->first, 2);
+
+  show(kMultiWindowMonitorId);
+  EXPECT_EQ(env_->VideoCount(), 2u);
+  pictures.clear();
+  fetch(20);
+  EXPECT_EQ(pictures.size(), 2u);
+}
+
+TEST_F(MediaMgrTest, SilentSessionTellsItsFormatOnly) {
+  auto server = XServer::Virtual(640, 480);
+  StartSession();
+  EXPECT_EQ(viewer_->Read(TLV_AUDIO, 8),
+            (std::vector<uint8_t>{0x00, 0x00, 0xBB, 0x80, 0x00, 0x10, 0x03, 0xC0}));
+  const auto packet = viewer_->ReadSound();
+  ASSERT_TRUE(packet);
+  EXPECT_TRUE(packet->bytes.empty());
+  EXPECT_FALSE(viewer_->ReadSound(1));
+}
+
+TEST_F(MediaMgrTest, LostTransportEndsTheSession) {
+  auto server = XServer::Virtual(640, 480);
+  StartSession();
+  ASSERT_TRUE(viewer_->FetchPicture());
+  viewer_->Close();
+  EXPECT_TRUE(owner_.WaitFor(E_EXIT));
+}
+
+TEST_F(MediaMgrTest, EndsWhileTheViewerIsSilent) {
+  auto server = XServer::Virtual(640, 480);
+  StartSession();
+  const auto start = std::chrono::steady_clock::now();
+  media_->Stop();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
+}
+
+}  // namespace

@@ -1,0 +1,190 @@
+#include "media/pulse_audio.h"
+
+#include <fmt/ranges.h>
+#include <unistd.h>
+
+#include <charconv>
+#include <filesystem>
+#include <string_view>
+#include <vector>
+
+#include "base/logger.h"
+#include "base/paths.h"
+#include "base/process.h"
+#include "base/registry.h"
+#include "desktop/active_session_monitor.h"
+
+namespace {
+
+constexpr char kTag[] = "PulseAudio";
+constexpr char kSinkName[] = "Quillmere-Streamer";
+constexpr char kSourceName[] = "Quillmere-Vitrual-Audio-Device";  // viewers' users know it so
+
+const char* Outcome(bool done) { return done ? "succeeded" : "failed"; }
+
+/// Runs pactl in English, without a shell. False when it fails.
+bool Pactl(std::vector<std::string> arguments, std::vector<std::string>* output = nullptr) {
+  arguments.insert(arguments.begin(), {"LC_ALL=C", "pactl"});
+  const int status = SystemFull("env", arguments, "", output);
+  LogInfo(LOG_OBJ, "[{}] \"{}\" => {}", kTag, fmt::join(arguments, " "), status);
+  return status == 0;
+}
+
+/// The number at the beginning of a text, 0 without one.
+uint64_t Number(std::string_view text) {
+  uint64_t number = 0;
+  std::from_chars(text.data(), text.data() + text.size(), number);
+  return number;
+}
+
+uint64_t LoadModule(std::vector<std::string> arguments) {
+  arguments.insert(arguments.begin(), "load-module");
+  std::vector<std::string> output;
+  return Pactl(std::move(arguments), &output) && !output.empty() ? Number(output.front()) : 0;
+}
+
+struct Device {
+  std::string name;
+  uint64_t module = 0;
+};
+
+/// The entries of "pactl list sinks" or "sources" that have a module and a name beginning with
+/// `name`. Each is a heading and indented lines "Key: value", the name before the module.
+std::vector<Device> ListDevices(const char* list, std::string_view name) {
+  constexpr std::string_view kName = "\tName: ", kModule = "\tOwner Module: ";
+  std::vector<std::string> output;
+  std::vector<Device> devices;
+  if (!Pactl({"list", list}, &output)) return devices;
+  std::string current;
+  for (const std::string& line : output) {
+    if (line.starts_with(kName)) {
+      current = line.substr(kName.size());
+    } else if (line.starts_with(kModule) && current.starts_with(name)) {
+      if (const uint64_t module = Number(std::string_view(line).substr(kModule.size())))
+        devices.push_back({current, module});
+    }
+  }
+  return devices;
+}
+
+}  // namespace
+
+PulseAudio& PulseAudio::Instance() {
+  static PulseAudio* const instance = new PulseAudio;  // threads may use it until the very end
+  return *instance;
+}
+
+bool PulseAudio::SetEnvironmentVariables() {
+  if (IsKivEdition() || geteuid() != 0) return true;
+  const auto session = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
+  std::lock_guard lock(environment_mutex_);
+  if (session.xdg_runtime_dir.empty() || session.home.empty()) {
+    UnsetProcessEnv("PULSE_SERVER");
+    UnsetProcessEnv("PULSE_COOKIE");
+    return false;
+  }
+  const std::filesystem::path socket =
+      std::filesystem::path(session.xdg_runtime_dir) / "pulse/native";
+  const std::filesystem::path cookie = std::filesystem::path(session.home) / ".config/pulse/cookie";
+  SetProcessEnv("PULSE_SERVER", "unix:" + socket.string());
+  SetProcessEnv("PULSE_COOKIE", cookie.string());
+  std::error_code ignored;
+  LogInfo(LOG_OBJ, "[{}] PULSE_SERVER = unix:{}, exists = {}", kTag, socket.string(),
+          std::filesystem::exists(socket, ignored));
+  LogInfo(LOG_OBJ, "[{}] PULSE_COOKIE = {}, exists = {}", kTag, cookie.string(),
+          std::filesystem::exists(cookie, ignored));
+  auto info = GetServerInfo();
+  if (info.empty()) return false;
+  if (info["Server Name"].find("PipeWire") != std::string::npos) is_pipewire_ = true;
+  return true;
+}
+
+std::map<std::string, std::string> PulseAudio::GetServerInfo() {
+  std::map<std::string, std::string> info;
+  std::vector<std::string> output;
+  if (!Pactl({"info"}, &output)) return info;
+  for (const std::string& line : output) {
+    const size_t colon = line.find(": ");
+    if (colon != std::string::npos) info[line.substr(0, colon)] = line.substr(colon + 2);
+  }
+  for (const auto& [key, value] : info) LogInfo(LOG_OBJ, "[{}] \"{}\" = \"{}\"", kTag, key, value);
+  return info;
+}
+
+uint64_t PulseAudio::LoadSink() {
+  const uint64_t module = LoadModule(
+      {is_pipewire_ ? "module-pipe-sink" : "module-null-sink", "format=s16le", "rate=44100",
+       "channels=2", "channel_map=front-left,front-right", fmt::format("sink_name={}", kSinkName),
+       fmt::format("sink_properties=device.description={}", kSinkName)});
+  LogInfo(LOG_OBJ, "[{}] Create sink \"{}\" (idx = {}) {}", kTag, kSinkName, module,
+          Outcome(module != 0));
+  return module;
+}
+
+std::string PulseAudio::FindSink(uint64_t module) {
+  if (module == 0) return "";
+  for (const Device& device : ListDevices("sinks", kSinkName))
+    if (device.module == module) return device.name;
+  LogInfo(LOG_OBJ, "[{}] Failed to find sink with idx {}", kTag, module);
+  return "";
+}
+
+bool PulseAudio::DeleteSink() {
+  const uint64_t module = Registry::Instance().ReadUint64("PulseAudioSinkIdx");
+  if (module == 0) return false;
+  const bool done = Pactl({"unload-module", std::to_string(module)});
+  LogInfo(LOG_OBJ, "[{}] Delete sink \"{}\" (idx = {}) {}", kTag, kSinkName, module, Outcome(done));
+  return done;
+}
+
+bool PulseAudio::UnloadAll(const char* list, const char* kind, const std::string& name) {
+  bool any = false;
+  for (const Device& device : ListDevices(list, name)) {
+    const bool done = Pactl({"unload-module", std::to_string(device.module)});
+    any |= done;
+    LogInfo(LOG_OBJ, "[{}] Delete {} \"{}\" (owner_module = {}) {}", kTag, kind, device.name,
+            device.module, Outcome(done));
+  }
+  return any;
+}
+
+void PulseAudio::DeleteNullSinks() { UnloadAll("sinks", "null sink", kSinkName); }
+
+bool PulseAudio::SetDefaultSink(const std::string& name) {
+  return !name.empty() && Pactl({"set-default-sink", name});
+}
+
+void PulseAudio::MoveSinkInputs() {
+  constexpr std::string_view kHeading = "Sink Input #";
+  std::vector<std::string> output;
+  if (!Pactl({"list", "sink-inputs"}, &output)) return;
+  for (const std::string& line : output)
+    if (line.starts_with(kHeading))
+      Pactl({"move-sink-input", line.substr(kHeading.size()), "@DEFAULT_SINK@"});
+}
+
+uint64_t PulseAudio::LoadVirtualSource(const std::string& path) {
+  const uint64_t module =
+      LoadModule({"module-pipe-source", fmt::format("source_name=\"{}\"", kSourceName),
+                  fmt::format("source_properties=device.description=\"{}\"", kSourceName),
+                  fmt::format("file=\"{}\"", path), "format=s16le", "rate=48000", "channels=1",
+                  "channel_map=mono"});
+  LogInfo(LOG_OBJ, "[{}] Create source \"{}\", file: {}, (idx = {}) {}", kTag, kSourceName, path,
+          module, Outcome(module != 0));
+  return module;
+}
+
+bool PulseAudio::ListSources() { return !ListDevices("sources", kSourceName).empty(); }
+
+bool PulseAudio::SetDefaultSource(const std::string& name) {
+  return !name.empty() && Pactl({"set-default-source", name});
+}
+
+void PulseAudio::DeleteVirtualSources() {
+  if (UnloadAll("sources", "source", kSourceName)) SetSourceCreater(0);
+}
+
+void PulseAudio::SetSourceCreater(int64_t session_id) {
+  source_creater_ = session_id;
+  source_creater_changed_(session_id);
+}

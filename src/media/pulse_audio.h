@@ -1,0 +1,58 @@
+#pragma once
+
+#include <atomic>
+#include <boost/signals2/signal.hpp>
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <string>
+
+/// Controls the desktop's sound server, PulseAudio or PipeWire, with its program `pactl`.
+///
+/// It makes a sink that swallows the sound of a muted host while viewers hear it, and a source
+/// that plays a viewer's microphone. Both are known by their names, so that a new run removes
+/// what a killed one left behind: main calls SetEnvironmentVariables, DeleteNullSinks and
+/// DeleteVirtualSources before the first session.
+///
+/// Any thread may call; calls block until the program has ended. Modules go by their index, 0
+/// for none.
+class PulseAudio {
+ public:
+  static PulseAudio& Instance();
+
+  /// Points this process, programs that it starts included, at the active user's server. Only a
+  /// service run by root needs it. False when there is no user or no server.
+  bool SetEnvironmentVariables();
+
+  /// The sink for muted hosts.
+  uint64_t LoadSink();
+  std::string FindSink(uint64_t module);
+  /// Removes the sink whose module is stored as "PulseAudioSinkIdx".
+  bool DeleteSink();
+  void DeleteNullSinks();
+  bool SetDefaultSink(const std::string& name);
+  /// Moves all that plays to the default sink.
+  void MoveSinkInputs();
+
+  /// The microphone source, which plays what is written to the FIFO `path`. The server makes
+  /// the FIFO.
+  uint64_t LoadVirtualSource(const std::string& path);
+  /// Whether the microphone source exists.
+  bool ListSources();
+  bool SetDefaultSource(const std::string& name);
+  void DeleteVirtualSources();
+
+  /// The session whose microphone made the source, 0 for none. The signal tells each setting.
+  int64_t GetSourceCreater() const { return source_creater_; }
+  void SetSourceCreater(int64_t session_id);
+  boost::signals2::signal<void(int64_t)> source_creater_changed_;
+
+ private:
+  std::map<std::string, std::string> GetServerInfo();
+  /// Unloads the modules behind the entries of `list` ("sinks") whose name begins with `name`.
+  bool UnloadAll(const char* list, const char* kind, const std::string& name);
+
+  std::mutex environment_mutex_;  // one change of the environment at a time
+  std::atomic<bool> is_pipewire_ = false;
+  std::atomic<int64_t> source_creater_ = 0;
+};
