@@ -5,6 +5,7 @@ Runs in namespaces of its own, with a private bus and the files in which systemd
 would describe the sessions.
 """
 
+import hashlib
 import os
 import pathlib
 import re
@@ -356,6 +357,34 @@ class Agent(ServiceTest):
         self.assertAlmostEqual(time.monotonic() - killed, 10, delta=2)
         self.stop(service)
         self.assertFalse(is_running("sleep"))
+
+
+class OnDemandEdition(ServiceTest):
+    def test_lives_as_long_as_its_window(self):
+        os.rename(self.dir / "QMFeature", self.dir / "QMFeatureKIV")
+        window = self.dir / "QMStreamerKIV"
+        window.write_text("#!/bin/sh\necho open\nwhile ! test -e close; do sleep 0.1; done\n")
+        window.chmod(0o755)
+        runtime = pathlib.Path("/run/user")
+        runtime.mkdir(exist_ok=True)
+        for path in (runtime, self.dir, self.dir / "config", self.dir / "config/global.conf"):
+            os.chown(path, USER, USER)
+        service = self.spawn(str(self.dir / "QMFeatureKIV"), user=USER, group=USER, cwd=self.dir,
+                             env={"PATH": os.environ["PATH"], "XDG_RUNTIME_DIR": str(runtime),
+                                  "DBUS_SESSION_BUS_ADDRESS":
+                                  "unix:path=/run/dbus/system_bus_socket"})
+        self.expect_log("PipeMon[CHAT]")
+
+        name = hashlib.md5(str(self.dir).encode()).hexdigest() + "/QMFeatureKIV.sock"
+        self.assertTrue(is_closed(connect(name, uid=OTHER_USER)))
+        gui = connect(name, uid=USER)
+        gui.sendall(struct.pack("<II", HELLO, 0))
+        self.assertEqual(gui.recv(8, socket.MSG_WAITALL), struct.pack("<II", HELLO, 0))
+        self.assertRaises(ConnectionRefusedError, connect, "QMAgent.sock")
+
+        (self.dir / "close").touch()
+        self.assertEqual(service.wait(15), 0, self.log())
+        self.assertIn("KIV GUI: open", self.log())
 
 
 if __name__ == "__main__":

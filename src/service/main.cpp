@@ -1,6 +1,7 @@
 #include <sys/time.h>
 
 #include <memory>
+#include <thread>
 
 #include "backend/backend_api.h"
 #include "backend/reports.h"
@@ -11,6 +12,7 @@
 #include "base/obj_mgr.h"
 #include "base/paths.h"
 #include "base/quit_flag.h"
+#include "capture/screen_mgr.h"
 #include "crash/crash_handler.h"
 #include "crypto/keyring.h"
 #include "crypto/lib_crypto.h"
@@ -18,6 +20,7 @@
 #include "desktop/active_session_monitor.h"
 #include "pipe/pipe_table.h"
 #include "service/companion.h"
+#include "service/connections.h"
 #include "service/ctrl_mon.h"
 #include "service/pipe_dispatch.h"
 #include "service/pipe_mon.h"
@@ -28,19 +31,6 @@ namespace {
 
 constexpr char kTag[] = "Core";
 constexpr int kStartFailed = 255;
-
-/// The parts that the local programs' messages reach.
-class Links : public ServiceLinks {
- public:
-  bool GetTeam(const std::string& account, const std::string& password, Json* answer) override {
-    uint32_t http_status = 0;
-    CBackendApi api("", account, password);
-    api.GetTeam(http_status, *answer, "");
-    return http_status == 200 && answer->is_object();
-  }
-
-  int CountChatSessions() override { return 0; }
-};
 
 Systemd::ActiveSessionMonitor::IdleReport ReportIdle(const std::string& token, uint64_t seconds) {
   constexpr int kStatisticsId = 55;
@@ -63,10 +53,13 @@ bool TestProxy(const DBus::Service::ProxyTest& test) {
 /// Everything between the start and the end of the service, which main takes step by step.
 class ServiceProcess {
  public:
+  void CreateParts();
   bool StartStatus();
+  void StartBackend();
   void OpenPipes();
   void StartCompanions();
   void FollowDesktopUser();
+  void TakeUpScreen();
 
   /// Stops the parts in their order. False when a thread of one is still busy.
   bool ShutDown();
@@ -74,7 +67,12 @@ class ServiceProcess {
  private:
   void OnUserChanged(unsigned uid);
 
-  Links links_;
+  bool WaitForBackend();
+
+  Parts parts_;
+  LocalProgramLinks links_{parts_};
+  BackendLinks backend_links_{parts_};
+  std::unique_ptr<CtrlMon> ctrl_mon_;
   PipeDispatch dispatch_{links_};
   UtilityRequests requests_{links_, dispatch_};
   std::vector<std::unique_ptr<PipeMon>> listeners_;
@@ -82,10 +80,28 @@ class ServiceProcess {
   KivWindow kiv_window_;
 };
 
+void ServiceProcess::CreateParts() {
+  parts_.backend = std::make_unique<QMSZorBEMach>(QMSZorBEMach::STATE_COUNT, GLOBAL_ASIO);
+  parts_.relay = std::make_unique<RelayCommand>(std::make_shared<RelayLinks>(parts_));
+  parts_.backend->SetLinks(&backend_links_);
+}
+
 bool ServiceProcess::StartStatus() {
   DBus::Service::SetProxyTester(TestProxy);
   DBus::Service::SetProxyTestUser(IsDesktopUser);
   return DBus::Service::Start();
+}
+
+void ServiceProcess::StartBackend() {
+  ctrl_mon_ = std::make_unique<CtrlMon>([this] {
+    return CtrlMon::State{parts_.backend->CurrentIndex(), parts_.backend->CurrentStateName()};
+  });
+  ctrl_mon_->Start();
+  parts_.backend->access_token_changed_.connect([](const std::string& token) {
+    Systemd::ActiveSessionMonitor::Instance().OnAccessToken(token);
+  });
+  parts_.backend->Transition(QMSZorBEMach::START);
+  parts_.backend->Start();
 }
 
 void ServiceProcess::OpenPipes() {
@@ -120,6 +136,11 @@ void ServiceProcess::FollowDesktopUser() {
   monitor.Start();
 }
 
+void ServiceProcess::TakeUpScreen() {
+  ScreenMgr::SetInstance(std::make_shared<ScreenMgr>(GLOBAL_ASIO, false));
+  ScreenMgr::Instance()->GiveBack();
+}
+
 void ServiceProcess::OnUserChanged(unsigned uid) {
   // Nobody may answer for a desktop that is no longer his.
   for (PIPE_TYPE type : {PIPE_GUI, PIPE_AGENT}) {
@@ -139,8 +160,12 @@ bool ServiceProcess::ShutDown() {
   bool ended = GLOBAL_ASIO->JoinFor(2000);
   DBus::Service::Stop();
   agent_.Stop();
+  ctrl_mon_->Stop();
   auto& monitor = Systemd::ActiveSessionMonitor::Instance();
   monitor.Stop();
+  LogInfo(LOG_QMF, "[{}] Stopping QMSZorBEMach", kTag);
+  parts_.backend->Shutdown();
+  parts_.relay->Stop(false);
 
   for (PIPE_TYPE type : {PIPE_GUI, PIPE_AGENT, PIPE_CHAT}) {
     if (g_PipeMgrs.Get(type)) LogInfo(LOG_QMF, "[{}] Stopping PipeMgrs[{}]", kTag, PipeName(type));
@@ -152,7 +177,19 @@ bool ServiceProcess::ShutDown() {
   ended &= requests_.Stop(1000);
   ended &= monitor.Join(std::chrono::seconds(2));
   monitor.disconnect_all_slots();
+  ScreenMgr::SetInstance(nullptr);
+  ended &= WaitForBackend();
   return ended && !PipeMgr::AnyLeftBehind();
+}
+
+/// Its last word to the back end may take a while.
+bool ServiceProcess::WaitForBackend() {
+  for (int tries = 50; parts_.backend->CurrentIndex() != QMSZorBEMach::EXIT; --tries) {
+    if (tries == 0) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
+  parts_.backend->SetLinks(nullptr);
+  return true;
 }
 
 void PrepareLogging() {
@@ -177,13 +214,16 @@ int main() {
   Termination::Watch();
 
   auto service = std::make_unique<ServiceProcess>();
+  service->CreateParts();
   if (!service->StartStatus()) {
     LogError(LOG_QMF, "[{}] The service cannot work without the bus", kTag);
     Termination::ExitNow(kStartFailed);
   }
+  service->StartBackend();
   service->OpenPipes();
   service->StartCompanions();
   service->FollowDesktopUser();
+  service->TakeUpScreen();
 
   Termination::Wait();
   bool ended = service->ShutDown();
