@@ -118,7 +118,9 @@ std::string ProcessList() {
   std::string list;
   for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
     std::ifstream file(entry.path() / "cmdline");
-    list.append(std::istreambuf_iterator<char>(file), {}).append("\n");
+    std::ostringstream text;
+    text << file.rdbuf();  // a process may end meanwhile: an iterator would throw
+    list += text.str() + "\n";
   }
   return list;
 }
