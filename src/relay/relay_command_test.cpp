@@ -178,9 +178,9 @@ TEST_F(RelayCommandTest, HandsARequestOverAndOpensANewLink) {
 }
 
 TEST_F(RelayCommandTest, ComesBackAfterEveryFailure) {
-  times.heartbeat = 50ms;
+  times.heartbeat = 300ms;
   times.session_start = 100ms;
-  times.link = {.exchange = 200ms, .tunnel = 200ms};
+  times.link.tunnel = 200ms;
   backend->refusals = 2;
   const struct {
     const char* name;
@@ -332,13 +332,8 @@ TEST_F(RelayCommandTest, SurvivesViewersThatComeAndGo) {
     using std::filesystem::directory_iterator;
     return std::distance(directory_iterator("/proc/self/fd"), directory_iterator());
   };
-  const auto threads = [] {
-    using std::filesystem::directory_iterator;
-    return std::distance(directory_iterator("/proc/self/task"), directory_iterator());
-  };
-  std::thread([] {}).join();  // a sanitizer may start a thread of its own with the first one
   const auto files_before = open_files();
-  const auto threads_before = threads();
+  const long threads_before = CountThreads();
   {
     times.after_loss = {1ms, 2ms};
     times.heartbeat = 5ms;
@@ -355,12 +350,8 @@ TEST_F(RelayCommandTest, SurvivesViewersThatComeAndGo) {
       if (round % 4 == 2) peer.Send(ChannelRequest());
     }
   }
-  const auto deadline = steady_clock::now() + 5s;
-  while ((open_files() > files_before || threads() > threads_before) &&
-         steady_clock::now() < deadline)
-    std::this_thread::sleep_for(5ms);
+  EXPECT_TRUE(WaitForThreads(threads_before));
   EXPECT_EQ(open_files(), files_before);
-  EXPECT_EQ(threads(), threads_before);
 }
 
 }  // namespace

@@ -193,8 +193,8 @@ TEST_F(RelayConnectionTest, InnerTunnelLeavesTheOuterSession) {
 TEST_F(RelayConnectionTest, UnknownTagOrLossEndsTheLinkOnce) {
   for (const bool bad_tag : {true, false}) {
     auto [connection, peer] = MakeLink();
-    std::atomic<int> lost = 0;
-    connection->SignalDisconnected.connect([&] { ++lost; });
+    auto lost = std::make_shared<std::promise<void>>();  // a second call would throw
+    connection->SignalDisconnected.connect([lost] { lost->set_value(); });
     auto reader = std::async(std::launch::async, [&connection = connection] {
       char byte;
       return connection->recv_tlv(TLV_FILE, &byte, 1, -1);
@@ -206,8 +206,8 @@ TEST_F(RelayConnectionTest, UnknownTagOrLossEndsTheLinkOnce) {
       peer.Close();
     }
     EXPECT_LE(reader.get(), 0);
+    EXPECT_EQ(lost->get_future().wait_for(5s), std::future_status::ready);
     connection->Close();
-    EXPECT_EQ(lost, 1);
     EXPECT_EQ(connection->SendTlvData(TLV_VIDEO1, "x", 1), -1);
   }
 }
@@ -301,10 +301,10 @@ TEST_F(RelayConnectionTest, CarriesFramesOverAWebSocket) {
   peer.Send(Frame(0x21, std::string(60000, 'i')));
   EXPECT_EQ(Read(*connection, TLV_CONTROL, 60000).size(), 60000u);
 
-  std::promise<void> lost;
-  connection->SignalDisconnected.connect([&] { lost.set_value(); });
+  auto lost = std::make_shared<std::promise<void>>();
+  connection->SignalDisconnected.connect([lost] { lost->set_value(); });
   boost::beast::get_lowest_layer(peer.stream).close();
-  EXPECT_EQ(lost.get_future().wait_for(5s), std::future_status::ready);
+  EXPECT_EQ(lost->get_future().wait_for(5s), std::future_status::ready);
 }
 
 TEST_F(RelayConnectionTest, PingsAWebSocket) {

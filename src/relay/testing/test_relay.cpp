@@ -7,9 +7,12 @@
 #include <signal.h>
 #include <sys/socket.h>
 
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <stdexcept>
+#include <thread>
 
 namespace {
 
@@ -74,8 +77,26 @@ std::string Frame(uint8_t tag, const std::string& payload) {
   return std::string(header, sizeof header) + payload;
 }
 
+long CountThreads() {
+  using std::filesystem::directory_iterator;
+  return std::distance(directory_iterator("/proc/self/task"), directory_iterator());
+}
+
+bool WaitForThreads(long count) {
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(kWaitSeconds);
+  while (CountThreads() > count) {
+    if (std::chrono::steady_clock::now() > deadline) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  return true;
+}
+
 TestRelay::TestRelay(const std::string& name, bool trusted)
-    : context_(SSL_CTX_new(TLS_server_method())),
+    : threads_([] {
+        std::thread([] {}).join();  // a sanitizer may start a thread of its own with the first one
+        return CountThreads();
+      }()),
+      context_(SSL_CTX_new(TLS_server_method())),
       listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
   signal(SIGPIPE, SIG_IGN);
   UseNewCertificate(context_.get(), name, trusted);

@@ -43,12 +43,18 @@ std::string HttpAnswer(const std::string& body = "");
 std::string Token(const char* text);
 std::string Frame(uint8_t tag, const std::string& payload);
 
-/// A TLS server on loopback.
+/// Waits until the process has no more than `count` threads; links end theirs by themselves.
+bool WaitForThreads(long count);
+/// The present number.
+long CountThreads();
+
+/// A TLS server on loopback. Its end waits for the threads begun since it was made.
 class TestRelay {
  public:
   /// Its certificate is issued for `name`; hosts in this process trust it unless told otherwise.
   /// Make the first one before anything uses TLS.
   explicit TestRelay(const std::string& name = "localhost", bool trusted = true);
+  ~TestRelay() { WaitForThreads(threads_); }
 
   uint16_t port() const { return port_; }
   /// The next link, after its TLS handshake; empty when that fails or none comes within 10 s.
@@ -57,6 +63,7 @@ class TestRelay {
   UniqueFd AcceptTcp();
 
  private:
+  const long threads_;
   SslCtxPtr context_;
   UniqueFd listener_;
   uint16_t port_ = 0;
