@@ -12,9 +12,9 @@
 
 #include "datachannel/data_channel_packet.h"
 #include "datachannel/item_channel.h"
+#include "datachannel/item_transfer.h"
 #include "transport/socket_stream_virtual.h"
 
-class CItemTransfer;
 class CItemTransLog;
 
 /// Sends and receives the item files of one data channel.
@@ -25,7 +25,7 @@ class CItemTransLog;
 class CDataCHProcess {
  public:
   using Clock = std::chrono::steady_clock;
-  using Progress = std::shared_ptr<std::atomic<uint8_t>>;
+  using Progress = CItemTransfer::Progress;
   using ItemCallback = std::function<void(const std::string& name, uint32_t timestamp)>;
 
   /// `request_pause`: how long an incoming item may stand still before its missing packets are
@@ -71,18 +71,21 @@ class CDataCHProcess {
 
  private:
   using Transfer = std::shared_ptr<CItemTransfer>;
-  using Transfers = std::map<uint32_t, Transfer>;  // by timestamp
+  struct SentItem {
+    Transfer transfer;
+    bool started = false;
+  };
 
-  void AddItem(uint16_t channel, const std::string& path, uint8_t type, uint16_t sub_code,
-               bool auto_push, bool notify, Progress progress);
-  /// Starts `transfer`, or the first that waits when it is null, if the viewer keeps up. Gives
-  /// back the transfers that have ended without sending anything.
-  [[nodiscard]] std::vector<Transfer> InQueueProcess(const Transfer& transfer);
-  void Finish(const Transfer& transfer);
-  void EndTransfer(uint32_t timestamp, bool incoming, std::string* name);
+  void AddItem(CItemTransfer::Item item, bool notify, Progress progress);
+  /// Starts `item`, or the first that waits when it is null, if the viewer keeps up. Takes out
+  /// and gives back those that found nothing to send. Called with items_mutex_ held.
+  [[nodiscard]] std::vector<Transfer> InQueueProcess(SentItem* item);
+  void StartNext();
+  void EndSentItem(uint32_t timestamp, std::string& name);
+  void Finish(CItemTransfer& transfer);
 
   int HandleItemPacket(const DataChannelPacket& packet, std::string& name);
-  int HandleReply(const DataChannelPacket& packet, std::string& name);
+  int ReceiveItem(const DataChannelPacket& packet, std::string& name);
   int HandleSmallItem(const DataChannelPacket& packet, std::string& text);
   ssize_t Send(const DataChannelPacket& packet);
 
@@ -95,13 +98,13 @@ class CDataCHProcess {
   std::atomic<bool> file64_ = false;
   std::atomic<Clock::time_point> last_recv_time_ = Clock::time_point::min();
 
-  std::mutex items_mutex_;  // guards all below but the reader's own
-  Transfers sent_items_;
-  unsigned send_count_ = 0;  // started since the viewer's last answer
+  std::mutex items_mutex_;                   // guards all below but the reader's own
+  std::map<uint32_t, SentItem> sent_items_;  // by timestamp, until the viewer has answered
+  unsigned send_count_ = 0;                  // started since the viewer's last answer
   ItemCallback item_callback_;
 
   // The reader's own.
-  Transfers received_items_;
+  std::map<uint32_t, Transfer> received_items_;  // by timestamp
   std::map<uint32_t, std::string> small_items_;
 };
 
