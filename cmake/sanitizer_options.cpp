@@ -24,3 +24,10 @@ QM_EXPORTED const char* __lsan_default_suppressions() {
          "leak:libglib-2.0\n"
          "leak:libgobject-2.0\n";
 }
+
+// It copies names out of X replies, which end without a NUL, with strndup. That is right, but
+// strict_string_checks doesn't believe it.
+QM_EXPORTED const char* __asan_default_suppressions();
+QM_EXPORTED const char* __asan_default_suppressions() {
+  return "interceptor_via_lib:libxkbcommon-x11\n";
+}

@@ -125,14 +125,11 @@ class Xcb {
   uint8_t get_max_keycode() const;
   uint8_t index_to_keycode(uint8_t index) const;
   XReply<xcb_get_keyboard_mapping_reply_t> get_keyboard_mapping();
-  uint8_t get_keysyms_per_keycode();
   xcb_keysym_t get_keysym(xcb_keycode_t keycode, int column);
   xcb_keysym_t get_keysym_by_index(uint8_t index);
   /// The first keycode with that keysym, 0 when there is none. `column` may be null.
   xcb_keycode_t get_keycode(xcb_keysym_t keysym, int* column);
-  bool change_keyboard_mapping(uint8_t keycode_count, uint8_t first_keycode,
-                               uint8_t keysyms_per_keycode, const xcb_keysym_t* keysyms);
-  /// Makes the keycode give this keysym in every column.
+  /// Makes the keycode give this keysym, also with Shift or Caps Lock.
   bool remap_keycode(uint8_t keycode, xcb_keysym_t keysym);
   uint16_t get_repeat_interval();
 
@@ -188,6 +185,7 @@ class Xcb {
   std::shared_ptr<Connection> Use() const;
   bool Check(const Connection& connection, xcb_void_cookie_t cookie, const char* failure);
   bool QueryExtension(xcb_extension_t* extension, XExtension* info);
+  bool UseXkb(const Connection& connection);
   bool FakeInput(const Connection& connection, uint8_t type, uint8_t detail, xcb_window_t root,
                  int16_t x, int16_t y);
 

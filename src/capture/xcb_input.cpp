@@ -27,6 +27,13 @@ KeySymbols AllocateKeySymbols(xcb_connection_t* connection) {
 
 }  // namespace
 
+bool Xcb::UseXkb(const Connection& x) {
+  if (!QueryExtension(&xcb_xkb_id, nullptr)) return false;
+  // The server answers nothing of XKB before a client has named its version.
+  XReply<void>(xcb_xkb_use_extension_reply(x.raw, xcb_xkb_use_extension(x.raw, 1, 0), nullptr));
+  return true;
+}
+
 bool Xcb::FakeInput(const Connection& x, uint8_t type, uint8_t detail, xcb_window_t root,
                     int16_t px, int16_t py) {
   xcb_test_fake_input(x.raw, type, detail, XCB_CURRENT_TIME, root, px, py, 0);
@@ -118,11 +125,6 @@ XReply<xcb_get_keyboard_mapping_reply_t> Xcb::get_keyboard_mapping() {
       x->raw, xcb_get_keyboard_mapping(x->raw, first, count), nullptr));
 }
 
-uint8_t Xcb::get_keysyms_per_keycode() {
-  auto mapping = get_keyboard_mapping();
-  return mapping ? mapping->keysyms_per_keycode : 0;
-}
-
 xcb_keysym_t Xcb::get_keysym(xcb_keycode_t keycode, int column) {
   auto x = Use();
   if (!x) return 0;
@@ -149,23 +151,6 @@ xcb_keycode_t Xcb::get_keycode(xcb_keysym_t keysym, int* column) {
   return *keycodes;
 }
 
-bool Xcb::change_keyboard_mapping(uint8_t keycode_count, uint8_t first_keycode,
-                                  uint8_t keysyms_per_keycode, const xcb_keysym_t* keysyms) {
-  auto x = Use();
-  if (!x || keycode_count == 0 || first_keycode == 0 || !keysyms) {
-    LogError(LOG_OBJ, "[{}] change_keyboard_mapping() failed", kTag);
-    return false;
-  }
-  auto cookie = xcb_change_keyboard_mapping_checked(x->raw, keycode_count, first_keycode,
-                                                    keysyms_per_keycode, keysyms);
-  if (XReply<xcb_generic_error_t> error(xcb_request_check(x->raw, cookie)); error) {
-    LogError(LOG_OBJ, "[{}] xcb_change_keyboard_mapping_checked() failed, error_code = {}", kTag,
-             error->error_code);
-    return false;
-  }
-  return true;
-}
-
 bool Xcb::remap_keycode(uint8_t keycode, xcb_keysym_t keysym) {
   auto x = Use();
   if (!x) return false;
@@ -174,20 +159,29 @@ bool Xcb::remap_keycode(uint8_t keycode, xcb_keysym_t keysym) {
              x->setup->min_keycode, x->setup->max_keycode);
     return false;
   }
-  const uint8_t columns = get_keysyms_per_keycode();
-  if (columns == 0) {
-    LogError(LOG_OBJ, "[{}] get_keyboard_mapping() failed", kTag);
+  if (!UseXkb(*x)) return false;
+  // A key of the type that Shift and Lock act on, with the same keysym either way: clients
+  // would turn a letter of any other type into a capital while Caps Lock is on.
+  constexpr uint8_t kAlphabetic = 2;  // one of the types that every keymap begins with
+  struct {
+    xcb_xkb_key_sym_map_t map;
+    xcb_keysym_t keysyms[2];
+  } const key = {{{kAlphabetic, kAlphabetic, kAlphabetic, kAlphabetic}, 1, 2, 2}, {keysym, keysym}};
+  auto cookie =
+      xcb_xkb_set_map_checked(x->raw, XCB_XKB_ID_USE_CORE_KBD, XCB_XKB_MAP_PART_KEY_SYMS, 0,
+                              x->setup->min_keycode, x->setup->max_keycode, 0, 0, keycode, 1, 2, 0,
+                              0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, &key);
+  if (XReply<xcb_generic_error_t> error(xcb_request_check(x->raw, cookie)); error) {
+    LogError(LOG_OBJ, "[{}] xcb_xkb_set_map_checked() failed, error_code = {}", kTag,
+             error->error_code);
     return false;
   }
-  const std::vector<xcb_keysym_t> keysyms(columns, keysym);
-  return change_keyboard_mapping(1, keycode, columns, keysyms.data());
+  return true;
 }
 
 uint16_t Xcb::get_repeat_interval() {
   auto x = Use();
-  if (!x || !QueryExtension(&xcb_xkb_id, nullptr)) return 0;
-  // The server answers nothing of XKB before a client has named its version.
-  XReply<void>(xcb_xkb_use_extension_reply(x->raw, xcb_xkb_use_extension(x->raw, 1, 0), nullptr));
+  if (!x || !UseXkb(*x)) return 0;
   XReply<xcb_xkb_get_controls_reply_t> reply(xcb_xkb_get_controls_reply(
       x->raw, xcb_xkb_get_controls(x->raw, XCB_XKB_ID_USE_CORE_KBD), nullptr));
   return reply ? reply->repeatInterval : 0;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 
 #include "input/control_msg.h"
 
@@ -11,17 +10,17 @@
 /// anything else that somebody did.
 class AltGrFilter {
  public:
-  /// False drops the key. Comes before TakeHeldCtrl for the same key.
-  bool Pass(const ViewerKey& key, uint8_t keycode);
-  /// The keycode of a left Ctrl that turned out to be real and must be pressed now.
-  std::optional<uint8_t> TakeHeldCtrl();
-  /// The same when something other than a key follows.
-  void OnOtherInput();
+  enum class Action { kPass, kDrop, kPressCtrlFirst };
+
+  Action OnKey(const ViewerKey& key, uint8_t keycode);
+  /// A click or the like follows: true when left Ctrl must be pressed first.
+  bool OnOtherInput();
+  /// Of the left Ctrl that waited.
+  uint8_t ctrl_keycode() const { return ctrl_keycode_; }
 
  private:
-  enum class State { kIdle, kCtrlHeldBack, kAltGrDown, kCtrlReleased };
+  enum class State { kIdle, kCtrlWaits, kAltGrDown, kCtrlReleased };
 
   State state_ = State::kIdle;
-  uint8_t held_back_ = 0;
-  std::optional<uint8_t> real_ctrl_;
+  uint8_t ctrl_keycode_ = 0;
 };

@@ -35,6 +35,9 @@ enum ControlMsgType : uint32_t {
 constexpr uint16_t LowHalf(uint32_t value) { return static_cast<uint16_t>(value); }
 constexpr uint16_t HighHalf(uint32_t value) { return static_cast<uint16_t>(value >> 16); }
 
+/// The Windows virtual-key codes that more than one place knows.
+enum : uint16_t { VKEY_LCONTROL = 162, VKEY_RMENU = 165 };
+
 /// A key as a Windows keyboard reports it.
 struct ViewerKey {
   explicit ViewerKey(const ControlMsg& message)

@@ -59,12 +59,15 @@ class CInput : public CBaseObj, public CBaseThread {
   int Receive(ControlMsg* message);
   void Handle(const ControlMsg& message);
 
+  void PressAt(uint8_t button, PointerPosition position, const ControlMsg& message);
   void OnButton(uint8_t button, const ControlMsg& message, bool pressed);
   void OnExtraButton(const ControlMsg& message);
   void OnWheel(const ControlMsg& message);
 
   void OnKey(const ControlMsg& message);
   uint8_t ToKeycode(const ViewerKey& key, bool* toggle);
+  /// Before anything that left Ctrl may change.
+  void PressWaitingCtrl();
   void ReleaseLater(uint8_t keycode);
   void OnCharacter(uint32_t unit);
   void TypeCodePoint(uint32_t code_point);

@@ -25,7 +25,7 @@ class InputInjector {
   /// Takes an X button.
   void Button(uint8_t button, bool pressed);
   void Move(int16_t x, int16_t y, bool relative);
-  /// One step for each direction that is not 0; right and down are positive.
+  /// One step for each direction that is not 0: left and down are positive.
   void Wheel(int horizontal, int vertical);
   void ReleaseAll();
 
