@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <map>
 #include <random>
+#include <set>
 
 #include "datachannel/testing/viewer_end.h"
 
@@ -97,25 +98,19 @@ TEST_F(DataChannelTest, FiveItemsStartAndTheNextWaitsForAnAnswer) {
   process.PushItem(MakeFile("empty", ""));
   process.PushItem(dir.path() + "/missing");
   std::map<std::string, uint32_t> sent;
-  const auto receive_item = [&] {
-    const auto info = viewer.Receive(1);
-    if (!info) return false;
+  const auto receive_items = [&](size_t expected) {
     // Several items send at once; only their descriptions matter here.
-    if (info->packet_index() == 1) sent[ByteReader(info->data()).Text()] = info->timestamp();
-    return true;
+    while (const auto packet = viewer.Receive(sent.size() < expected ? 10 : 1))
+      if (packet->packet_index() == 1)
+        sent[ByteReader(packet->data()).Text()] = packet->timestamp();
+    EXPECT_EQ(sent.size(), expected);
   };
   for (int i = 0; i < 7; ++i) process.PushItem(MakeFile(std::to_string(i), "x"));
-  while (receive_item()) {
-  }
-  EXPECT_EQ(sent.size(), 5u);
+  receive_items(5);
   Answer(process, sent["0"]);
-  while (receive_item()) {
-  }
-  EXPECT_EQ(sent.size(), 6u);
+  receive_items(6);
   Answer(process, sent["1"]);
-  while (receive_item()) {
-  }
-  EXPECT_EQ(sent.size(), 7u);
+  receive_items(7);
   std::set<uint32_t> stamps;
   for (const auto& [name, stamp] : sent) stamps.insert(stamp);
   EXPECT_EQ(stamps.size(), 7u);
@@ -183,7 +178,6 @@ TEST_F(DataChannelTest, ItemsArriveWholeWhenPacketsAreLost) {
       const auto request = viewer.Receive(1);
       if (!request) {
         send(packets[0]);
-        send(packets.back());
         continue;
       }
       ASSERT_EQ(request->type(), PACKET_LOST_1);

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "base/file_time.h"
+#include "base/text.h"
 #include "datachannel/data_ch_process.h"
 #include "datachannel/item_trans_log.h"
 #include "datachannel/testing/viewer_end.h"
@@ -79,8 +80,8 @@ TEST_F(ItemTransferTest, AResumedTransferGoesOnWhereItStopped) {
   uint32_t last = 0;
   {
     auto transfer = std::make_shared<CItemTransfer>(viewer.send_stream, Item(128, 0));
+    transfer->SetAckMode(true);  // nobody confirms: it goes no further than the first batch
     transfer->Start();
-    // It rests after 255 data packets, which is when it is stopped.
     for (int i = 0; i < 200; ++i) {
       const auto packet = viewer.Receive();
       ASSERT_TRUE(packet);
@@ -111,6 +112,44 @@ TEST_F(ItemTransferTest, AResumedTransferGoesOnWhereItStopped) {
   EXPECT_EQ(result, CDataCHProcess::ITEM_RECEIVED);
   EXPECT_TRUE(ReadFile(receiver.GetWorkDir() + "/item") == content);
   resumed->Finish();
+}
+
+TEST_F(ItemTransferTest, AChangedFileIsNotResumed) {
+  const std::string path = dir.path() + "/item";
+  WriteFile(path, Pattern(5000));
+  ItemId id;
+  ASSERT_TRUE(MakeItemId(path, id));
+  TransLogEntry entry = {.name = "item", .dir = dir.path() + "/", .packet_index = 3};
+  for (bool changed : {false, true}) {
+    if (changed) SetFileTimes(path, 1000, 1000);
+    auto transfer = std::make_shared<CItemTransfer>(viewer.send_stream, Item(129, SUBCODE_RESUMED));
+    entry.id = ToHex(id.data(), id.size(), true);
+    transfer->Restore(entry);
+    transfer->Start();
+    transfer->Join(-1);
+    const auto packet = viewer.Receive(0);
+    EXPECT_EQ(packet ? packet->packet_index() : 0, changed ? 0u : 4u);
+    while (viewer.Receive(0)) {
+    }
+  }
+}
+
+TEST_F(ItemTransferTest, ATextOrADescriptionTravelsAlone) {
+  for (uint16_t sub_code : {SUBCODE_DATA, SUBCODE_RESUMED}) {
+    auto transfer = std::make_shared<CItemTransfer>(viewer.send_stream, Item(0, sub_code));
+    transfer->Restore({.name = "text", .second_path = "there", .size = 7, .packet_index = 5});
+    transfer->Start();
+    transfer->Join(-1);
+    const auto packet = viewer.Receive(0);
+    ASSERT_TRUE(packet);
+    ByteReader reader(packet->data());
+    EXPECT_EQ(reader.Text(), "text");
+    EXPECT_EQ(packet->packet_index(), sub_code == SUBCODE_DATA ? 1u : 5u);
+    if (sub_code == SUBCODE_DATA) continue;
+    EXPECT_EQ(reader.U32Le(), 7u);
+    reader.Skip(16);
+    EXPECT_EQ(reader.Text(), "there");
+  }
 }
 
 TEST_F(ItemTransferTest, TheLogIsWrittenReadAndDeleted) {
