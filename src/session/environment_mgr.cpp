@@ -1,5 +1,6 @@
 #include "session/environment_mgr.h"
 
+#include <boost/asio/post.hpp>
 #include <filesystem>
 #include <fstream>
 #include <system_error>
@@ -16,7 +17,6 @@ constexpr char kTag[] = "Environ";
 constexpr int kJoinLimit = 3000;  // ms
 constexpr uint16_t kHighestFps = 20;
 
-constexpr size_t kItemHeader = 64;
 constexpr size_t kItemKindOffset = 8;
 constexpr size_t kLongestChatItem = 1 << 20;
 
@@ -30,17 +30,17 @@ std::string ReadFile(const std::string& path, size_t limit) {
 }
 
 uint32_t ReadItemKind(const std::string& path) {
-  const std::string header = ReadFile(path, kItemHeader);
+  const std::string header = ReadFile(path, kItemHeaderSize);
   ByteReader reader(header.data(), header.size());
   reader.Skip(kItemKindOffset);
   const uint32_t kind = reader.U32Le();
-  return reader.ok() ? kind : 0xffff;
+  return reader.ok() ? kind : ITEM_UNKNOWN;
 }
 
 std::string ReadChatText(const std::string& path) {
   const std::string item = ReadFile(path, kLongestChatItem);
   ByteReader reader(item.data(), item.size());
-  reader.Skip(kItemHeader);
+  reader.Skip(kItemHeaderSize);
   return reader.Text();
 }
 
@@ -324,10 +324,12 @@ void CEnvironmentMgr::SwitchMonitor(int32_t id) {
   SwitchMonitorOfChildren();
   ObjEvent event = {.type = EVENT_MONITOR_SWITCHED};
   services_.post_to_others(event, true);
-  screen->SendMonitorInfoFile();
+  // Waits for slow viewers, which the other sessions' events must not.
+  boost::asio::post(pool_->context(), [screen] { screen->SendMonitorInfoFile(); });
 }
 
 void CEnvironmentMgr::SwitchMonitorOfChildren() {
+  if (!running()) return;  // the children are still being made
   ObjEvent event = {.type = EVENT_SWITCH_MONITOR};
   SendToChildren(&event, false);
 }
@@ -339,10 +341,10 @@ void CEnvironmentMgr::OnItemReceived(const std::string& name) {
   const uint32_t kind = ReadItemKind(path);
   LogDebug(LOG_OBJ, "[{}] FILE_TRANS_DONE file: {}, type: 0x{:x}", kTag, path, kind);
   switch (kind) {
-    case ITEM_DRAG_DROP:
+    case ITEM_DRAG_DROP_1:
     case ITEM_DRAG_DROP_2:
-    case ITEM_DRAG_DROP_3:
-    case ITEM_DRAG_DROP_4:
+    case ITEM_CLIPBOARD_UPDATE:
+    case ITEM_DRAG_DROP_LIST:
       if (drag_drop_) drag_drop_->HandleRequestFile(path);
       break;
     case ITEM_CHAT:

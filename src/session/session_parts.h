@@ -58,6 +58,7 @@ class SessionMedia : public SessionPart {
 /// that has arrived, and EVENT_FILE_PACKET for what goes to the file browser.
 class SessionDataChannel : public SessionPart {
  public:
+  /// With the session's own feature word. The same object each time.
   virtual std::shared_ptr<ItemChannel> items() = 0;
   /// Where received items lie.
   virtual std::string work_dir() const = 0;

@@ -1,0 +1,182 @@
+#include "session/channel_admission.h"
+
+#include <fmt/format.h>
+#include <sys/socket.h>
+
+#include "pipe/pipe_table.h"
+#include "session/testing/controller_fixture.h"
+
+namespace {
+
+/// Chats and file sessions that end as soon as they begin.
+class TestChannels : public PreSessionChannels {
+ public:
+  class TestChannel : public Channel {
+   public:
+    TestChannel(Diary& diary, std::shared_ptr<Session> session)
+        : diary_(diary), session_(std::move(session)) {}
+    ~TestChannel() override {
+      diary_.Add("end");
+      if (session_) SessionMgr::Instance().DeleteSession(session_->handle());
+    }
+    std::shared_ptr<Session> session() override { return session_; }
+    void Run() override { diary_.Add("run"); }
+
+   private:
+    Diary& diary_;
+    const std::shared_ptr<Session> session_;
+  };
+
+  explicit TestChannels(Diary& diary) : diary_(diary) {}
+  std::unique_ptr<Channel> Create(SessionCategory category, const Json& viewer) {
+    auto session = SessionMgr::Instance().CreateSession(6, category, 0, "KEY", true, false);
+    session->UpdateViewer([&viewer](ViewerInfo& info) {
+      info.display_name = JsonToString(JsonMember(viewer, "displayName"));
+      info.account.password = JsonToString(JsonMember(viewer, "osPwd"));
+    });
+    return std::make_unique<TestChannel>(diary_, session);
+  }
+  std::unique_ptr<Channel> CreateChat(const Stream&, const Json& viewer, bool) override {
+    return Create(SESSION_CHAT, viewer);
+  }
+  std::unique_ptr<Channel> CreateFile(const Stream&, const Json& viewer, bool) override {
+    return Create(SESSION_FILE, viewer);
+  }
+  std::unique_ptr<Channel> CreateFTC(const Stream&, int64_t id, bool remote) override {
+    diary_.Add((remote ? "remote" : "file") + std::to_string(id & 0xFFFF));
+    return std::make_unique<TestChannel>(diary_, nullptr);
+  }
+  void CloseSessions(int reason, int kind) override {
+    diary_.Add(fmt::format("close{}:{}", reason, kind));
+  }
+  bool DisconnectChat(int64_t, int) override { return false; }
+  bool DisconnectFile(int64_t, int) override { return false; }
+  bool DisconnectFTC(int64_t, int) override { return false; }
+  void SetFileTransferControl(bool, bool, int) override {}
+
+ private:
+  Diary& diary_;
+};
+
+class ChannelAdmissionTest : public ControllerTest {
+ protected:
+  ChannelAdmissionTest() { SessionMgr::Instance().chat_limit_ = 1; }
+  ~ChannelAdmissionTest() override { g_PipeMgrs.Drop(PIPE_CHAT); }
+
+  using Auth = int (ChannelAdmission::*)(const StreamPtr&, const ZEPA_MSG&);
+  /// The host's answer, from its type on: "(type)result text"; empty without one.
+  std::string Ask(Auth auth, const std::string& json,
+                  std::string proof = {TestViewer::kProof, 20}) {
+    TestViewer viewer;
+    (controller_->channel_admission().*auth)(viewer.stream,
+                                             TestViewer::Record(27, proof + json + '\0'));
+    const std::string answer = viewer.Receive(TLV_ZEPAMSG, 0);
+    if (answer.size() < 5) return answer;
+    return fmt::format("({}){} {}", int{answer[1]}, int{answer[4]}, answer.substr(5));
+  }
+
+  /// The chat window connects to its pipe.
+  void ConnectChatWindow() {
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
+    window_ = UniqueFd(ends[1]);
+    auto pipe = std::make_shared<PipeMgr>(PIPE_CHAT, UniqueFd(ends[0]), 0,
+                                          [](PIPE_TYPE, int, int, const char*, size_t) {});
+    pipe->Init(0);
+    pipe->Start();
+    g_PipeMgrs.Set(PIPE_CHAT, pipe);
+  }
+
+  UniqueFd window_;
+};
+
+const std::string kAnn = R"({"displayName":"Ann@home"})";
+
+TEST_F(ChannelAdmissionTest, RefusesWhatIsNotThere) {
+  Start();
+  EXPECT_EQ(Ask(&ChannelAdmission::AuthChatSession, kAnn), "(28)1 {}");
+  EXPECT_EQ(Ask(&ChannelAdmission::AuthFileSession, kAnn), "(30)12 ");
+  TestViewer viewer;
+  ASSERT_EQ(Open(viewer), AUTH_OK);
+  Introduce(viewer);
+  const std::string key = controller_->GetFirstSession()->session_->key();
+  EXPECT_EQ(Ask(&ChannelAdmission::AuthFileTransferChannel, R"({"sessionKey":")" + key + "\"}"),
+            "(34)1 {}");
+}
+
+TEST_F(ChannelAdmissionTest, ChatsWithTheDesktopUser) {
+  ControllerSetup setup;
+  setup.channels = std::make_shared<TestChannels>(diary_);
+  Start(setup);
+  const Auth chat = &ChannelAdmission::AuthChatSession;
+  EXPECT_EQ(Ask(chat, kAnn, std::string(20, 'x')), "(28)1 {}");
+  EXPECT_EQ(Ask(chat, "{"), "(28)1 {}");
+  EXPECT_EQ(diary_.Take(), "");
+  EXPECT_EQ(Ask(chat, kAnn), "(28)0 {}");  // but the window doesn't come
+  EXPECT_EQ(diary_.Take(), "end");
+
+  ConnectChatWindow();
+  EXPECT_EQ(Ask(chat, kAnn), "(28)0 {}");
+  EXPECT_EQ(diary_.Take(), "run end");
+  char message[256];
+  const std::string data("4294967297\0Ann\0\0", 16);
+  ASSERT_EQ(recv(window_.get(), message, 16 + data.size() + 1, MSG_WAITALL),
+            static_cast<ssize_t>(16 + data.size() + 1));
+  EXPECT_EQ(std::string(message + 16, data.size() + 1), data + '\0');
+  EXPECT_EQ(back_end_->Reports(PROGRESS_STOP), 1);
+}
+
+TEST_F(ChannelAdmissionTest, FilesNeedAnAccountOfTheComputer) {
+  ControllerSetup setup;
+  setup.channels = std::make_shared<TestChannels>(diary_);
+  Start(setup);
+  SessionMgr::Instance().file_limit_ = 1;
+  const Auth file = &ChannelAdmission::AuthFileSession;
+  EXPECT_EQ(Ask(file, kAnn, std::string(20, 'x')), "(30)12 ");
+  EXPECT_EQ(diary_.Take(), "");
+  EXPECT_EQ(Ask(file, kAnn), "(30)20 ");
+  EXPECT_EQ(Ask(file, R"({"osAcct":"nobody","osPwd":"wrong"})"), "(30)12 ");
+  EXPECT_EQ(diary_.Take(), "end end");
+}
+
+TEST_F(ChannelAdmissionTest, FurtherChannelsNeedTheSessionsKey) {
+  ControllerSetup setup;
+  setup.channels = std::make_shared<TestChannels>(diary_);
+  Start(setup);
+  TestViewer viewer;
+  ASSERT_EQ(Open(viewer), AUTH_OK);
+  const std::string remote = controller_->GetFirstSession()->session_->key();
+  const Auth files = &ChannelAdmission::AuthFileTransferChannel, usb = &ChannelAdmission::AuthUsbOp;
+  const auto request = [](const std::string& id, const std::string& key) {
+    return fmt::format(R"({{"fileSessionID":{0},"remoteSessionID":{0},"sessionKey":"{1}"}})", id,
+                       key);
+  };
+  EXPECT_EQ(Ask(files, request("0", remote)), "(34)1 {}");  // unknown to the back end
+  Introduce(viewer);
+  const auto file = SessionMgr::Instance().CreateSession(6, SESSION_FILE, 42, "KEY", true, false);
+  const struct {
+    Auth auth;
+    std::string request;
+    const char* answer;
+    const char* done;
+  } cases[] = {{files, request("9", remote), "(34)0 {}", "remote1 run end"},
+               {files, request("42", "KEY"), "(34)0 {}", "file42 run end"},
+               {files, request("42", "KEX"), "(34)1 {}", ""},
+               {files, request("41", "KEY"), "(34)1 {}", ""},
+               {files, request("-1", remote), "", ""},
+               {files, request("42", ""), "", ""},
+               {files, "{", "", ""},
+               {usb, request("9", remote), "(40)0 {}", "remote1 run end"},
+               {usb, request("42", "KEY"), "(40)1 {}", ""},
+               {usb, request("-1", remote), "", ""}};
+  for (const auto& c : cases) {
+    EXPECT_EQ(Ask(c.auth, c.request), c.answer) << c.request;
+    EXPECT_EQ(diary_.Take(), c.done) << c.request;
+  }
+  SessionMgr::Instance().DeleteSession(file->handle());
+  controller_->DisconnectAll(DISCONNECT_BY_USER);
+  controller_->EndSessions(2);
+  EXPECT_EQ(diary_.Take(), "close4:255 close1:2");
+}
+
+}  // namespace

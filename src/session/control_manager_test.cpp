@@ -1,0 +1,453 @@
+#include "session/control_manager.h"
+
+#include <fmt/format.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "session/testing/controller_fixture.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// Stand-ins for the parts of a session. Each writes its calls into the diary and fails, when it
+// is made or started, where the test wants it to.
+
+struct Script {
+  Diary& diary;
+  std::string fails;  // "+media": cannot be made, ">media": cannot be started
+};
+
+template <typename Base>
+class TestPart : public Base {
+ public:
+  TestPart(Script& script, std::string name) : script_(script), name_(std::move(name)) {}
+  bool Start() override {
+    script_.diary.Add(">" + name_);
+    return script_.fails != ">" + name_;
+  }
+  void Stop() override { script_.diary.Add("<" + name_); }
+
+ protected:
+  Script& script_;
+  const std::string name_;
+};
+
+class TestInput : public TestPart<SessionInput> {
+ public:
+  using TestPart::TestPart;
+  void SetRemoteControlEnabled(bool on) override { script_.diary.Add(on ? "control" : "watch"); }
+  void SyncKeyboardLocks(bool caps, bool num, bool scroll) override {
+    script_.diary.Add(fmt::format("locks{:d}{:d}{:d}", caps, num, scroll));
+  }
+};
+
+class TestMedia : public TestPart<SessionMedia> {
+ public:
+  class Events : public CBaseObj {
+   public:
+    Events(CBaseObj* parent, Diary& diary) : CBaseObj(parent), diary_(diary) {}
+    void HandleEvent(const ObjEvent* event) override {
+      diary_.Add(fmt::format("event{}.{}", event->type, event->flag));
+    }
+    Diary& diary_;
+  };
+
+  TestMedia(Script& script, const std::string& name, CBaseObj* session)
+      : TestPart(script, name), events_(std::make_shared<Events>(session, script.diary)) {}
+  CBaseObj& events() override { return *events_; }
+  MediaStatus status() const override { return {}; }
+  bool CanBlendCursor() const override { return true; }
+
+ private:
+  const std::shared_ptr<Events> events_;
+};
+
+class TestData : public TestPart<SessionDataChannel> {
+ public:
+  TestData(Script& script, const std::string& name) : TestPart(script, name) {
+    items_->features = FEATURE_DATA_CHANNEL;
+    items_->push = [this](const std::string& path, std::shared_ptr<std::atomic<uint8_t>> done) {
+      std::filesystem::remove(path);
+      if (done) *done = 100;
+      ++sent_;
+    };
+  }
+  std::shared_ptr<ItemChannel> items() override { return items_; }
+  std::string work_dir() const override { return dir_.path(); }
+  std::vector<Unfinished> TakeUnfinished() override { return {{"half", 3}}; }
+
+  TestDir dir_;
+  std::atomic<int> sent_ = 0;
+
+ private:
+  const std::shared_ptr<ItemChannel> items_ = std::make_shared<ItemChannel>();
+};
+
+class TestFiles : public TestPart<SessionFiles> {
+ public:
+  using TestPart::TestPart;
+  void SetUser(const std::string&, bool) override {}
+  void HandlePacket(const ObjEvent&) override {}
+  void ChangeOwner(const std::string& path) override { script_.diary.Add("own:" + path); }
+  void OnFileTransferred(const std::string& path, int missing) override {
+    script_.diary.Add(fmt::format("{}:{}", path, missing));
+  }
+};
+
+class TestClipboard : public TestPart<SessionClipboard> {
+ public:
+  using TestPart::TestPart;
+  void Apply(const std::string& path) override {
+    script_.diary.Add("paste:" + std::filesystem::path(path).filename().string());
+  }
+  std::string WriteSendFile() override { return "/nonexistent/copied"; }
+  std::vector<std::string> TakeCopiedFiles() override { return {"a", "b"}; }
+  void StopSelectionOwner() override {}
+};
+
+class TestDragDrop : public TestPart<SessionDragDrop> {
+ public:
+  using TestPart::TestPart;
+  void HandleRequestFile(const std::string&) override { script_.diary.Add("drag"); }
+  void OfferFiles(const std::vector<std::string>& files) override {
+    script_.diary.Add(fmt::format("offer{}", files.size()));
+  }
+};
+
+class TestTransfers : public TestPart<SessionTransfers> {
+ public:
+  TestTransfers(Script& script, const std::string& name, TransferEvents events)
+      : TestPart(script, name), events_(std::move(events)) {}
+  void SetTransferControl(int directions) override {
+    script_.diary.Add(fmt::format("directions{}", directions));
+  }
+  bool AddAction(int64_t, int channel, const std::string& request, const void*, size_t) override {
+    script_.diary.Add(fmt::format("action{}:{}", channel, request));
+    return true;
+  }
+  const TransferEvents events_;
+};
+
+class SessionPartsTest : public ControllerTest {
+ protected:
+  template <typename Part, typename... Arguments>
+  std::shared_ptr<Part> Make(const std::string& name, Arguments&&... arguments) {
+    diary_.Add("+" + name);
+    if (script_.fails == "+" + name) return nullptr;
+    return std::make_shared<Part>(script_, name, std::forward<Arguments>(arguments)...);
+  }
+
+  ControllerSetup AllParts() {
+    using Context = const SessionContext&;
+    ControllerSetup setup;
+    setup.parts = {
+        .input = [this](Context) { return Make<TestInput>("input"); },
+        .media = [this](Context context) { return Make<TestMedia>("media", context.session); },
+        .data =
+            [this](Context context) {
+              auto data = Make<TestData>("data");
+              if (!several_) {
+                session_ = context.session;
+                data_ = data;
+              }
+              return data;
+            },
+        .clipboard = [this](Context) { return Make<TestClipboard>("clipboard"); },
+        .files = [this](Context) { return Make<TestFiles>("files"); },
+        .drag_drop = [this](Context) { return Make<TestDragDrop>("drag_drop"); },
+        .transfers =
+            [this](Context, std::shared_ptr<socket_stream_virtual>, TransferEvents events) {
+              auto transfers = Make<TestTransfers>("transfers", std::move(events));
+              if (!several_) transfers_ = transfers;
+              return transfers;
+            }};
+    return setup;
+  }
+
+  /// An item file of the viewer has arrived.
+  void Deliver(const std::string& name, uint32_t kind, const std::string& content) {
+    std::string item(8, '\0');
+    PutLe(item, kind, 4);
+    item.resize(64);
+    std::ofstream(data_->dir_.path() + "/" + name, std::ios::binary) << item << content;
+    ObjEvent event = {.type = EVENT_ITEM_RECEIVED,
+                      .data = reinterpret_cast<uintptr_t>(name.c_str())};
+    session_->PostEvent(&event, false);
+  }
+
+  static constexpr uint32_t kAllFeatures = 0x230;
+  Script script_{diary_, ""};
+  bool several_ = false;  // sessions at once, of which none is kept below
+  CBaseObj* session_ = nullptr;
+  std::shared_ptr<TestData> data_;
+  std::shared_ptr<TestTransfers> transfers_;
+};
+
+TEST_F(ControllerTest, SessionWithoutPartsStartsAndEnds) {
+  Start();
+  TestViewer viewer;
+  ASSERT_EQ(Open(viewer), AUTH_OK);
+  EXPECT_EQ(Introduce(viewer), 0x100000001);
+  EXPECT_EQ(SessionMgr::Instance().CountRemoteSessions(), 1u);
+  EXPECT_TRUE(controller_->GetFirstSession()->primary_);
+
+  // What needs a part that is not there does no harm.
+  for (uint16_t type = 0; type < 110; ++type) {
+    if (type != CMD_DISCONNECT && type != CMD_CLIENT_INFO) Send(viewer, {.type = type});
+  }
+  Receive(viewer, CMD_HOTSWAP);
+  controller_->ForSession(0, [](CEnvironmentMgr& session) {
+    session.UpdateFileTransferStatus(true, false);
+    session.SendFileTransferControl(true, true);
+    session.EnableRemoteMic(true);
+  });
+
+  Send(viewer, {.type = CMD_DISCONNECT});
+  EXPECT_TRUE(AllGone({&viewer}));
+  EXPECT_TRUE(Eventually([this] { return back_end_->Reports(PROGRESS_STOP) == 1; }));
+  EXPECT_TRUE(Eventually([] { return SessionMgr::Instance().GetSession(1) == nullptr; }));
+  EXPECT_EQ(controller_->GetFirstSession(), nullptr);
+}
+
+TEST_F(SessionPartsTest, PartsWorkFromStartToEnd) {
+  Start(AllParts());
+  TestViewer viewer;
+  ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK);
+  EXPECT_EQ(diary_.Take(),
+            "+input +media +data +clipboard +files +drag_drop +transfers "
+            ">data >input >media >clipboard >files >drag_drop >transfers");
+  Introduce(viewer);
+  EXPECT_TRUE(Eventually([this] { return data_->sent_ >= 2; }));  // monitors and status
+  controller_->StopEnvMgr(0);
+  EXPECT_TRUE(Eventually([this] { return back_end_->Reports(PROGRESS_STOP) == 1; }));
+  EXPECT_EQ(diary_.Take(), "<clipboard <transfers <drag_drop <input <media <data half:3 <files");
+}
+
+TEST_F(SessionPartsTest, FailureOfAnyPartEndsThatSessionOnly) {
+  Start(AllParts());
+  TestViewer other;
+  ASSERT_EQ(Open(other), AUTH_OK);
+  for (const char* part : {"+input", "+media", "+data", "+clipboard", "+files", "+drag_drop",
+                           ">data", ">input", ">media", ">files"}) {
+    diary_.Take();
+    script_.fails = part;
+    TestViewer viewer;
+    ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK) << part;
+    EXPECT_TRUE(AllGone({&viewer})) << part;
+    ASSERT_TRUE(Eventually([] { return !SessionMgr::Instance().GetSession(2); })) << part;
+    EXPECT_EQ(diary_.Count("+input"), part == std::string("+input") ? 1 : diary_.Count("<input"));
+    script_.fails = "";
+    // Handles are not given again while the first session is there, so the next one is new.
+    Send(other, {.type = CMD_KEEP_ALIVE});
+    Receive(other, CMD_KEEP_ALIVE);
+  }
+}
+
+TEST_F(SessionPartsTest, CommandsReachTheirParts) {
+  Start(AllParts());
+  TestViewer viewer, other;
+  const std::string json = R"({"multiVideoType":true,"ppConfig":0})";
+  ASSERT_EQ(Open(viewer, {.features = kAllFeatures, .json = json}), AUTH_OK);
+  ASSERT_EQ(Open(other, {.json = json}), AUTH_OK);
+  const struct {
+    CommandMsg command;
+    const char* calls;  // both sessions' parts write here
+  } cases[] = {
+      {{.type = CMD_TRANSFER_CONFIG}, "event21.0"},
+      {{.type = CMD_CURSOR_BLENDING, .wparam = 9}, "event12.1 event12.1"},
+      {{.type = CMD_CLIENT_REQUEST, .wparam = 10, .lparam = 0x22}, "locks101"},
+      {{.type = CMD_CLIENT_REQUEST, .wparam = 10}, ""},
+      {{.type = CMD_CLIENT_REQUEST, .wparam = 11, .lparam = 2}, "event44.0 event44.0"},
+      {{.type = CMD_CLIENT_REQUEST, .wparam = 11, .lparam = 3}, ""},
+      {{.type = CMD_CLIENT_REQUEST, .wparam = 11, .lparam = 5}, ""},
+  };
+  diary_.Take();
+  for (const auto& c : cases) {
+    Send(viewer, c.command);
+    Send(viewer, {.type = CMD_KEEP_ALIVE});
+    Receive(viewer, CMD_KEEP_ALIVE);  // commands are carried out one after the other
+    EXPECT_EQ(diary_.Take(), c.calls) << c.command.type << " " << c.command.lparam;
+  }
+
+  Send(viewer, {.type = CMD_FRAME_RATE, .wparam = 25, .lparam = 12});
+  Send(viewer, {.type = CMD_CURSOR_BLENDING_CAP});
+  EXPECT_EQ(Receive(viewer, CMD_CURSOR_BLENDING_CAP).wparam, 1u);
+  controller_->ForSession(0, [](CEnvironmentMgr& session) {
+    EXPECT_EQ(session.env()->GetVideoCfg(0).fps, 12) << session.handle();
+  });
+  Send(viewer, {.type = CMD_HOTSWAP});
+  EXPECT_EQ(Receive(viewer, CMD_HOTSWAP).data[7], '\x83');
+  Send(viewer, {.type = CMD_SET_ACTIVE_DISPLAY, .wparam = 2});
+  EXPECT_EQ(Receive(viewer, CMD_SET_ACTIVE_DISPLAY).wparam, 2u);
+
+  Send(viewer, {.type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_DISPLAY, .lparam = 1});
+  EXPECT_TRUE(Eventually([this] { return diary_.Count("event3.0") == 2; }));
+
+  controller_->RequestSyncKeyboardLocks();
+  EXPECT_EQ(Receive(viewer, CMD_HOST_REQUEST).wparam, 8u);
+}
+
+TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
+  Start(AllParts());
+  TestViewer viewer;
+  ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK);
+  const auto env = controller_->GetFirstSession();
+  diary_.Take();
+  back_end_->commands = {{"aggregate_permission", "40002"}};  // the clipboard, viewer to host
+  Introduce(viewer);
+  EXPECT_EQ(Receive(viewer, CMD_CLIPBOARD_SYNC_STATUS).wparam, 1u);
+  EXPECT_EQ(Receive(viewer, CMD_REMOTE_CONTROL_STATUS).wparam, 0u);
+  EXPECT_EQ(Receive(viewer, CMD_FILE_TRANSFER_CONTROL).wparam, 0u);
+  EXPECT_EQ(Receive(viewer, CMD_CLIPBOARD_SYNC_CONTROL).wparam, 1u);
+  EXPECT_EQ(diary_.Take(), "watch directions4");
+  EXPECT_FALSE(controller_->IsRemoteControlEnabledForAll());
+
+  Deliver("refused", 0xFD, "");
+  controller_->ForSession(0, [](CEnvironmentMgr& session) { session.EnableRemoteControl(true); });
+  Deliver("content", 0xFD, "");
+  EXPECT_EQ(diary_.Take(), "control paste:content");
+  ObjEvent send = {.type = EVENT_SEND_CLIPBOARD};
+  session_->PostEvent(&send, false);
+  EXPECT_EQ(diary_.Take(), "");
+  env->clipboard_downstream_allowed_ = true;
+  session_->PostEvent(&send, false);
+  EXPECT_EQ(diary_.Take(), "offer2");
+  Deliver("../outside", 0xF7, "");
+  Deliver("drag", 0xF7, "");
+  EXPECT_EQ(diary_.Count("drag"), 1);
+  EXPECT_TRUE(std::filesystem::is_empty(data_->dir_.path()));
+}
+
+TEST_F(SessionPartsTest, AnswersRequestsForFileChannels) {
+  Start(AllParts());
+  TestViewer viewer;
+  ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK);
+  const int64_t id = Introduce(viewer);
+  diary_.Take();
+  transfers_->events_.request(R"({"request":"newSession","type":"FileOp","quicVersion":2})");
+  EXPECT_EQ(diary_.Take(), "relay:fileop0");
+  const std::string answer =
+      R"({"relay_info":{"fqdn":"localhost","ip_addr":"","type":"fileop","relay_key_qmc":"RV",)"
+      R"("port":443},"request":"newSession"})";
+  std::string header;
+  PutLe(header, answer.size(), 8);
+  EXPECT_EQ(viewer.Receive(TLV_FILE), header + answer);
+  links_->channel_starts = false;
+  transfers_->events_.request(R"({"request":"newSession"})");
+  EXPECT_EQ(viewer.Receive(TLV_FILE).substr(8), "{}");
+  diary_.Take();
+
+  const std::string close = R"({"request":"closeFile","fileID":"7"})";
+  transfers_->events_.request(close);
+  transfers_->events_.request("{}");
+  transfers_->events_.request(std::string(100000, '['));
+  EXPECT_TRUE(controller_->AddRemoteFTCRequest(id, 3, "x", nullptr, 0));
+  EXPECT_FALSE(controller_->AddRemoteFTCRequest(0, 3, "x", nullptr, 0));
+  EXPECT_FALSE(controller_->AddRemoteFTCRequest(id, 3, R"({"request":"usbData"})", nullptr, 0));
+  EXPECT_EQ(diary_.Take(), "action0:" + close + " action3:x");
+  transfers_->events_.finished(id, {.direction = 1, .result = 1, .path = "/f"});
+  transfers_->events_.finished(id, {.direction = 2, .result = 1, .path = "/f"});
+  EXPECT_EQ(diary_.Take(), "own:/f");
+}
+
+TEST_F(ControllerTest, HangingBackEndHoldsNobodyUp) {
+  Start();
+  ToldViewer one, two, three;
+  ASSERT_EQ(Open(one), AUTH_OK);
+  Introduce(one);
+  ASSERT_EQ(Open(two), AUTH_OK);
+  back_end_->Hang(true);
+  CommandMsg answer = {.type = CMD_CLIENT_INFO};
+  answer.set_text("v2");
+  Send(two, answer);  // its start hangs
+  ASSERT_TRUE(Eventually([this] { return back_end_->Reports(PROGRESS_START) == 2; }));
+  one.link->Close();  // its end hangs
+  ASSERT_TRUE(Eventually([this] { return back_end_->Reports(PROGRESS_STOP) == 1; }));
+
+  ASSERT_EQ(Open(three), AUTH_OK);
+  Send(three, {.type = CMD_KEEP_ALIVE});
+  Receive(three, CMD_KEEP_ALIVE);
+  controller_->DisconnectAll(DISCONNECT_BY_USER);
+  EXPECT_TRUE(AllGone({&two, &three}));
+  EXPECT_EQ(three.reason(), DISCONNECT_BY_USER);
+}
+
+TEST_F(ControllerTest, EndsWhatTheBackEndNames) {
+  Start();
+  ToldViewer one, two;
+  ASSERT_EQ(Open(one), AUTH_OK);
+  const int64_t id = Introduce(one);
+  ASSERT_EQ(Open(two), AUTH_OK);
+  Introduce(two, "v2");
+  const auto second = controller_->GetFirstSession();
+  controller_->DisconnectSessions({0, 77, id}, DISCONNECT_BY_BACKEND);
+  EXPECT_TRUE(AllGone({&one}));
+  EXPECT_EQ(one.reason(), DISCONNECT_BY_BACKEND);
+  EXPECT_TRUE(two.link->IsConnected());
+  EXPECT_TRUE(controller_->GetFirstSession()->primary_);
+  controller_->EndSessions(1);
+  EXPECT_TRUE(AllGone({&two}));
+  EXPECT_EQ(two.reason(), DISCONNECT_TIME_IS_UP);
+}
+
+TEST_F(ControllerTest, StoppedControllerStartsNothing) {
+  Start();
+  TestViewer viewer;
+  const auto door = SessionAdmission::Get();
+  ZEPA_MSG request = TestViewer::RemoteRequest({});
+  ASSERT_EQ(door->AuthRemoteSession(viewer.stream, &request), AUTH_OK);
+  EXPECT_TRUE(controller_->Stop());
+  door->RunRemoteSession(viewer.stream, &request);
+  EXPECT_TRUE(AllGone({&viewer}));
+  EXPECT_EQ(SessionAdmission::Get(), nullptr);
+}
+
+/// Viewers that leave at any moment, politely or not, while the controller talks to all.
+TEST_F(SessionPartsTest, ViewersComeAndGo) {
+  several_ = true;
+  Start(AllParts());
+  std::atomic<bool> done = false;
+  std::thread bystander([&] {
+    while (!done) {
+      ObjEvent event = {.type = EVENT_SEND_STATUS};
+      controller_->HandleEvent(&event);
+      controller_->SendCommandToAll({.type = CMD_HOST_REQUEST});
+      controller_->NotifySwitchMonitor();
+      controller_->RequestSyncKeyboardLocks();
+      std::this_thread::sleep_for(1ms);
+    }
+  });
+  std::vector<std::thread> viewers;
+  for (int i = 0; i < 2; ++i) {
+    viewers.emplace_back([i] {
+      for (int round = 0; round < 12; ++round) {
+        TestViewer viewer;
+        std::thread leaving;
+        if (round % 4 == 3) {
+          leaving = std::thread([&viewer, round] {
+            std::this_thread::sleep_for(round * 10ms);
+            viewer.link->Close();
+          });
+        }
+        if (Open(viewer, {.features = kAllFeatures}) == AUTH_OK && round % 4 != 3) {
+          Introduce(viewer, "v" + std::to_string(i) + std::to_string(round));
+          Send(viewer, {.type = CMD_FRAME_RATE, .wparam = 20, .lparam = 20});
+          Send(viewer, {.type = CMD_SEND_ICON_START});
+          if (round % 4 == 0) Send(viewer, {.type = CMD_DISCONNECT});
+          if (round % 4 == 1) viewer.link->Close();
+        }
+        if (leaving.joinable()) leaving.join();
+      }
+    });
+  }
+  for (auto& viewer : viewers) viewer.join();
+  done = true;
+  bystander.join();
+  EXPECT_TRUE(controller_->Stop());
+  EXPECT_EQ(controller_->GetFirstSession(), nullptr);
+  EXPECT_EQ(diary_.Count("+input"), diary_.Count("<input"));
+}
+
+}  // namespace

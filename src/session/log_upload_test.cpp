@@ -1,0 +1,85 @@
+#include "session/log_upload.h"
+
+#include <sys/stat.h>
+
+#include "backend/cloud_fixture.h"
+#include "base/paths.h"
+#include "session/desktop_programs.h"
+#include "sessiontable/session_mgr.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class UploadTest : public CloudTest {
+ protected:
+  UploadTest() {
+    UseGateway();
+    SessionMgr::Instance().SetExecutor(std::make_shared<BoostAsio>("POOL", 1));
+  }
+  static void Write(const fs::path& path, const std::string& text) {
+    fs::create_directories(path.parent_path());
+    std::ofstream(path) << text;
+  }
+  const std::shared_ptr<ControllerLinks> links_ = std::make_shared<ControllerLinks>();
+};
+
+TEST_F(UploadTest, SendsWhatItCollects) {
+  const fs::path program = GetExeDir(), log = program / "log", user = log / "user";
+  Write(user / "one.log", "first");
+  Write(user / "two;.log", "skipped");
+  Write(user / "agent_db.txt", "private");
+  Write(program / "config/ssl/key.pem", "private");
+  fs::create_symlink("/etc/passwd", user / "link.log");
+  Answer(
+      {{"POST /api/varnok/v3/upload_log", {{"body", R"({"result":20200,"data":{"session_code":"S1",
+                      "upload_url":"https://logs.quillmere.test/up"}})"}}},
+       {"POST /up", {{"status", 200}}},
+       {"PUT /api/varnok/v3/upload_log", {{"body", R"({"result":20200})"}}}});
+  LogUpload upload(links_);
+  EXPECT_FALSE(upload.UploadLogs(3));
+  EXPECT_TRUE(upload.UploadLogs(LogUpload::FOR_BACKEND));
+  fs::remove_all(log);
+  fs::remove_all(program / "config");
+
+  const auto requests = Requests();
+  ASSERT_EQ(requests.size(), 3u);
+  EXPECT_THAT(requests[1].value("body", ""), testing::HasSubstr("first"));
+  EXPECT_THAT(requests[2].value("query", ""), testing::HasSubstr("session_code=S1&result=2"));
+  EXPECT_FALSE(fs::exists(program / "uploads"));
+}
+
+/// Any local user can say that the record of a chat is ready, and name a file.
+TEST_F(UploadTest, TakesOnlyTheChatRecordThatItAskedFor) {
+  Answer({{"PUT /chat", {{"status", 200}}}});
+  const fs::path wanted = directory_ / "record.txt", other = directory_ / "other.txt";
+  Write(other, "private");
+  const auto session = SessionMgr::Instance().CreateSession(6, SESSION_CHAT, 42, "", true, false);
+  DesktopPrograms desktop(links_);
+  desktop.HandleChatTranscript("42", other);
+  session->UpdateTranscript([&](ChatTranscript& transcript) {
+    transcript = {"https://logs.quillmere.test/chat", wanted, true, false, false};
+  });
+  desktop.HandleChatTranscript("42", other);
+  fs::create_symlink(other, wanted);
+  desktop.HandleChatTranscript("42", wanted);
+  fs::remove(wanted);
+  ASSERT_EQ(mkfifo(wanted.c_str(), 0600), 0);
+  desktop.HandleChatTranscript("42", wanted);
+  fs::remove(wanted);
+  EXPECT_TRUE(Requests().empty());
+  EXPECT_TRUE(fs::exists(other));
+  EXPECT_FALSE(session->transcript().done);
+
+  Write(wanted, "hello");
+  desktop.HandleChatTranscript("abc", wanted);
+  desktop.HandleChatTranscript("42", wanted);
+  const auto requests = Requests();
+  ASSERT_EQ(requests.size(), 1u);
+  EXPECT_EQ(requests[0].value("body", ""), "hello");
+  EXPECT_TRUE(session->transcript().done && session->transcript().uploaded);
+  EXPECT_FALSE(fs::exists(wanted));
+  SessionMgr::Instance().DeleteSession(session->handle());
+}
+
+}  // namespace
