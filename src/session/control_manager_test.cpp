@@ -68,10 +68,11 @@ class TestData : public TestPart<SessionDataChannel> {
  public:
   TestData(Script& script, const std::string& name) : TestPart(script, name) {
     items_->features = FEATURE_DATA_CHANNEL;
-    items_->push = [this](const std::string& path, std::shared_ptr<std::atomic<uint8_t>> done) {
+    items_->push = [sent = sent_](const std::string& path,
+                                  std::shared_ptr<std::atomic<uint8_t>> done) {
       std::filesystem::remove(path);
       if (done) *done = 100;
-      ++sent_;
+      ++*sent;
     };
   }
   std::shared_ptr<ItemChannel> items() override { return items_; }
@@ -79,7 +80,7 @@ class TestData : public TestPart<SessionDataChannel> {
   std::vector<Unfinished> TakeUnfinished() override { return {{"half", 3}}; }
 
   TestDir dir_;
-  std::atomic<int> sent_ = 0;
+  const std::shared_ptr<std::atomic<int>> sent_ = std::make_shared<std::atomic<int>>(0);
 
  private:
   const std::shared_ptr<ItemChannel> items_ = std::make_shared<ItemChannel>();
@@ -89,7 +90,7 @@ class TestFiles : public TestPart<SessionFiles> {
  public:
   using TestPart::TestPart;
   void SetUser(const std::string&, bool) override {}
-  void HandlePacket(const ObjEvent&) override {}
+  void HandleEvent(const ObjEvent&) override {}
   void ChangeOwner(const std::string& path) override { script_.diary.Add("own:" + path); }
   void OnFileTransferred(const std::string& path, int missing) override {
     script_.diary.Add(fmt::format("{}:{}", path, missing));
@@ -219,7 +220,7 @@ TEST_F(SessionPartsTest, PartsWorkFromStartToEnd) {
             "+input +media +data +clipboard +files +drag_drop +transfers "
             ">data >input >media >clipboard >files >drag_drop >transfers");
   Introduce(viewer);
-  EXPECT_TRUE(Eventually([this] { return data_->sent_ >= 2; }));  // monitors and status
+  EXPECT_TRUE(Eventually([this] { return *data_->sent_ >= 2; }));  // monitors and status
   controller_->StopEnvMgr(0);
   EXPECT_TRUE(Eventually([this] { return back_end_->Reports(PROGRESS_STOP) == 1; }));
   EXPECT_EQ(diary_.Take(), "<clipboard <transfers <drag_drop <input <media <data half:3 <files");

@@ -275,7 +275,8 @@ void CEnvironmentMgr::HandleEvent(const ObjEvent* event) {
     case EVENT_CLIENT_COMMAND:
       return HandleClientCommand(*command());
     case EVENT_FILE_PACKET:
-      if (files_) files_->HandlePacket(*event);
+    case EVENT_FILE_ITEM_DONE:
+      if (files_) files_->HandleEvent(*event);
       return;
     case EVENT_SEND_COMMAND:
       if (ssize_t sent = SendCommand(*command()); sent < 0)
@@ -341,10 +342,10 @@ void CEnvironmentMgr::OnItemReceived(const std::string& name) {
   const uint32_t kind = ReadItemKind(path);
   LogDebug(LOG_OBJ, "[{}] FILE_TRANS_DONE file: {}, type: 0x{:x}", kTag, path, kind);
   switch (kind) {
-    case ITEM_DRAG_DROP_1:
+    case ITEM_DRAG_DROP:
     case ITEM_DRAG_DROP_2:
-    case ITEM_CLIPBOARD_UPDATE:
-    case ITEM_DRAG_DROP_LIST:
+    case ITEM_DRAG_DROP_3:
+    case ITEM_DRAG_DROP_4:
       if (drag_drop_) drag_drop_->HandleRequestFile(path);
       break;
     case ITEM_CHAT:

@@ -17,6 +17,7 @@ enum SessionEvent : int32_t {
   EVENT_SEND_COMMAND = 22,      // to an environment; data: CommandMsg
   EVENT_DROP_VIEWERS = 22,      // to the controller; arg: reason
   EVENT_ITEM_RECEIVED = 23,     // data: name of the item file, a C string
+  EVENT_FILE_ITEM_DONE = 24,    // for the file browser; data: name of the item file, a C string
   EVENT_UPLOAD_LOGS = 30,       // for the back end
   EVENT_UPLOAD_LOGS_UI = 31,    // for the desktop user
   EVENT_VERIFY_CODE = 32,       // data: deployment code, a C string

@@ -55,10 +55,10 @@ class SessionMedia : public SessionPart {
 };
 
 /// The data channel, which carries item files. Sends the session EVENT_ITEM_RECEIVED for each
-/// that has arrived, and EVENT_FILE_PACKET for what goes to the file browser.
+/// that has arrived, and EVENT_FILE_PACKET and EVENT_FILE_ITEM_DONE for the file browser.
 class SessionDataChannel : public SessionPart {
  public:
-  /// With the session's own feature word. The same object each time.
+  /// With the session's own feature word. Others may hold it longer than the session lives.
   virtual std::shared_ptr<ItemChannel> items() = 0;
   /// Where received items lie.
   virtual std::string work_dir() const = 0;
@@ -77,7 +77,8 @@ class SessionFiles : public SessionPart {
  public:
   /// Whose files are shown. Empty: the active user's.
   virtual void SetUser(const std::string& user, bool hidden_files) = 0;
-  virtual void HandlePacket(const ObjEvent& event) = 0;
+  /// EVENT_FILE_PACKET and EVENT_FILE_ITEM_DONE.
+  virtual void HandleEvent(const ObjEvent& event) = 0;
   virtual void HandleCommand(const CommandMsg& /*command*/) {}
   virtual void ChangeOwner(const std::string& path) = 0;
   virtual void OnFileTransferred(const std::string& path, int missing) = 0;
