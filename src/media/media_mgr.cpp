@@ -86,7 +86,7 @@ void CMediaMgr::Run() {
 int CMediaMgr::Stop() {
   exiting_ = true;
   CBaseThread::Stop();
-  Join(kJoinLimit);
+  if (Join(kJoinLimit) == 0) LogInfo(LOG_OBJ, "[{}] Thread joined", kTag);
   std::lock_guard lock(monitor_mutex_);
   if (audio_captor_) audio_captor_->Stop();
   if (audio_encoder_) audio_encoder_->Stop();
@@ -96,7 +96,6 @@ int CMediaMgr::Stop() {
     chains.swap(chains_);
   }
   for (const VideoChain& chain : chains) chain.Stop();
-  LogInfo(LOG_OBJ, "[{}] manager stop done", kTag);
   return 0;
 }
 

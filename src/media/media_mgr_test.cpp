@@ -3,7 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <condition_variable>
+#include <cstring>
 #include <thread>
 
 #include "base/obj_mgr.h"
@@ -60,7 +62,8 @@ class MediaMgrTest : public testing::Test {
     GLOBAL_ASIO.reset();
   }
 
-  void StartSession(uint32_t profile = 0, bool multi_window = false) {
+  void StartSession(uint32_t profile = 0, bool multi_window = false,
+                    std::shared_ptr<TlvLink> link = nullptr) {
     auto screen = std::make_shared<ScreenMgr>(GLOBAL_ASIO, multi_window);
     ASSERT_TRUE(screen->IsReady());
     ScreenMgr::SetInstance(screen);
@@ -71,6 +74,7 @@ class MediaMgrTest : public testing::Test {
     env_ = std::make_shared<CEnvData>(Xcb::ProbeScreen());
     env_->encoder_profile_ = profile;
     viewer_ = std::make_unique<MediaViewer>(*env_);
+    if (link) env_->video_stream_ = std::make_shared<socket_stream_virtual>(TLV_VIDEO1, link, true);
     media_ = std::make_shared<CMediaMgr>(&owner_, env_);
     ASSERT_EQ(media_->Init(), 0);
     media_->Start();
@@ -213,6 +217,50 @@ TEST_F(MediaMgrTest, LostTransportEndsTheSession) {
   ASSERT_TRUE(viewer_->FetchPicture());
   viewer_->Close();
   EXPECT_TRUE(owner_.WaitFor(E_EXIT));
+}
+
+/// A transport whose buffers are full: it takes nothing more until it is closed.
+class StuckLink : public TlvLink {
+ public:
+  bool IsConnected() const override { return !closed_; }
+  void Close() override {
+    closed_ = true;
+    closed_.notify_all();
+  }
+  ssize_t SendTlvData(TLV_TAG tag, const void*, size_t size) override {
+    if (tag != TLV_VIDEO1) return static_cast<ssize_t>(size);
+    stuck_ = true;
+    stuck_.notify_all();
+    closed_.wait(false);
+    return -1;
+  }
+  ssize_t recv_tlv(TLV_TAG, void* buffer, size_t size, int) override {
+    memset(buffer, 0, size);
+    return static_cast<ssize_t>(size);
+  }
+  ssize_t peek_tlv(TLV_TAG, void*, size_t) override { return 0; }
+  ssize_t tlv_size(TLV_TAG) override { return 0; }
+  void WaitUntilStuck() { stuck_.wait(false); }
+
+ private:
+  std::atomic<bool> closed_ = false;
+  std::atomic<bool> stuck_ = false;
+};
+
+TEST_F(MediaMgrTest, StuckTransportDoesNotHoldTheSession) {
+  auto server = XServer::Virtual(640, 480);
+  auto link = std::make_shared<StuckLink>();
+  StartSession(0, false, link);
+  link->WaitUntilStuck();
+  const auto start = std::chrono::steady_clock::now();
+  EndSession();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 8s);
+  // The encoder ends by itself later, and only then lets go of what it uses.
+  const std::weak_ptr<CEnvData> session = std::exchange(env_, nullptr);
+  EXPECT_FALSE(session.expired());
+  link->Close();
+  for (int i = 0; i < 500 && !session.expired(); ++i) std::this_thread::sleep_for(10ms);
+  EXPECT_TRUE(session.expired());
 }
 
 TEST_F(MediaMgrTest, EndsWhileTheViewerIsSilent) {
