@@ -63,7 +63,7 @@ CInput::CInput(CBaseObj* parent, std::shared_ptr<BoostAsio> pool,
 
 CInput::~CInput() {
   Stop();
-  Join(-1);
+  Join(0);  // wakes it, should the stream still be open
 }
 
 int CInput::Init() { return CBaseThread::Init(0) == 0 ? 0 : -1; }

@@ -1,6 +1,8 @@
 // The keyboard of CInput.
 #include <array>
+#include <mutex>
 #include <thread>
+#include <utility>
 
 #include "base/logger.h"
 #include "capture/screen_mgr.h"
@@ -104,6 +106,9 @@ void CInput::OnCharacter(uint32_t unit) {
     utf16_high_ = unit;
     return;
   }
+  // One spare key serves all viewers.
+  static std::mutex scratch_key_mutex;
+  std::lock_guard lock(scratch_key_mutex);
   const bool pair = high != 0 && unit >= 0xDC00 && unit <= 0xDFFF;
   TypeCodePoint(pair ? ((high & 0x3FF) << 10 | (unit & 0x3FF)) + 0x10000 : unit);
   std::this_thread::sleep_for(kCharacterPause);

@@ -1,8 +1,12 @@
 // A viewer's messages go in at one end; a client of a real X server reads what comes out.
 #include "input/input.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#define explicit explicit_  // a field name in this C header
+#include <xcb/xkb.h>
+#undef explicit
 #include <xkbcommon/xkbcommon-compose.h>
 #include <xkbcommon/xkbcommon-x11.h>
 
@@ -148,7 +152,8 @@ class InputTest : public testing::Test {
     std::filesystem::remove_all(directory_);
   }
 
-  void Connect(std::unique_ptr<XServer> server, uint16_t platform = 5) {
+  void Connect(std::unique_ptr<XServer> server, uint16_t platform = 5,
+               UInput& mice = UInput::Instance()) {
     server_ = std::move(server);
     field_ = std::make_unique<TextField>();
     auto screen = std::make_shared<ScreenMgr>(GLOBAL_ASIO, false);
@@ -163,7 +168,7 @@ class InputTest : public testing::Test {
     link_ = MemoryLink::Make();
     env_data_->control_stream_ =
         std::make_shared<socket_stream_virtual>(TLV_CONTROL, link_.first, false);
-    input_ = std::make_shared<CInput>(&session_, GLOBAL_ASIO, env_data_, 10ms);
+    input_ = std::make_shared<CInput>(&session_, GLOBAL_ASIO, env_data_, 10ms, mice);
     ASSERT_EQ(input_->Init(), 0);
     ASSERT_EQ(input_->Start(), 0);
   }
@@ -201,6 +206,7 @@ struct Press {
 };
 constexpr Press kShift = {160, 0x2A};
 constexpr Press kCapsLock = {20, 0x3A};
+constexpr Press kNumLock = {144, 0x45, Press::kExtended};
 
 struct Typing {
   const char* layout;
@@ -235,6 +241,10 @@ TEST_F(LayoutTest, ClientReadsWhatTheViewerTypes) {
         {kCapsLock},
         {{65, 0x1E}},
         {kShift, {66, 0x30}}}},
+      {"us",
+       "17\r",
+       {{kNumLock}, {{97, 0x4F}}, {{103, 0x47}}, {kNumLock}, {{103, 0x47}}, {{13, 0x1C}}}},
+      {"hr(us)", "zy", {{{90, 0x2C}}, {{89, 0x15}}}},  // AltGr and y give z too
       {"us", "a", {{{81, 0x1E, Press::kByPlace}}}},
       {"de",
        "zyZ\u00DF\u00FC",
@@ -273,6 +283,59 @@ TEST_F(LayoutTest, ClientReadsWhatTheViewerTypes) {
     for (const auto& chord : typing.chords) Type(chord);
     EXPECT_EQ(field_->Read(typing.text), typing.text);
   }
+}
+
+TEST_F(LayoutTest, LettersDoNotDependOnTheLayout) {
+  const std::string letters = "abcdefghijklmnopqrstuvwxyz";
+  Connect(XServer::Virtual(800, 600));
+  for (const char* layout : {"us", "de", "fr", "jp", "us(dvorak)", "tr"}) {
+    SetLayout(layout);
+    for (uint16_t vkey = 'A'; vkey <= 'Z'; ++vkey) Type({{vkey, 0}});
+    EXPECT_EQ(field_->Read(letters), letters) << layout;
+  }
+}
+
+TEST_F(LayoutTest, SecondLayoutCountsWhileItIsActive) {
+  Connect(XServer::Virtual(800, 600));
+  SetLayout("us,de");
+  auto connection = ScreenMgr::Instance()->GetXcb().get_connection();
+  for (uint8_t group : {1, 0}) {
+    xcb_xkb_latch_lock_state(connection.get(), XCB_XKB_ID_USE_CORE_KBD, 0, 0, true, group, 0, 0, 0);
+    xcb_flush(connection.get());
+    Type({{90, 0}});
+    Type({{13, 0x1C}});
+    EXPECT_EQ(field_->ReadEvents("k00+ k00- k36+ k36-"),
+              group == 1 ? "k29+ k29- k36+ k36-" : "k52+ k52- k36+ k36-");
+    EXPECT_EQ(field_->Read("z\r"), "z\r");
+  }
+}
+
+TEST_F(InputTest, KeyboardMapFollowsTheServersEvents) {
+  Connect(XServer::Virtual(800, 600));
+  auto screen = ScreenMgr::Instance();
+  auto keyboard = std::dynamic_pointer_cast<XkbCommon>(screen->GetXkbCommon());
+  ASSERT_TRUE(keyboard);
+  EXPECT_GE(keyboard->GetDeviceId(), 0);
+  auto connection = screen->GetXcb().get_connection();
+  constexpr uint16_t kEvents = XCB_XKB_EVENT_TYPE_NEW_KEYBOARD_NOTIFY |
+                               XCB_XKB_EVENT_TYPE_MAP_NOTIFY | XCB_XKB_EVENT_TYPE_STATE_NOTIFY;
+  xcb_xkb_select_events(connection.get(), XCB_XKB_ID_USE_CORE_KBD, kEvents, 0, kEvents, 0xFF, 0xFF,
+                        nullptr);
+  screen->GetXcb().sync();
+  SetLayout("fr,de");
+  EXPECT_TRUE(Eventually([&] { return keyboard->GetLayoutName(1) == "German"; }));
+  EXPECT_EQ(keyboard->GetLayoutCount(), 2u);
+  EXPECT_FALSE(keyboard->IsCapsLockOn());
+  xcb_xkb_latch_lock_state(connection.get(), XCB_XKB_ID_USE_CORE_KBD, XCB_MOD_MASK_LOCK,
+                           XCB_MOD_MASK_LOCK, false, 0, 0, 0, 0);
+  xcb_flush(connection.get());
+  EXPECT_TRUE(Eventually([&] { return keyboard->IsCapsLockOn(); }));
+
+  XkbCommon unbound;
+  EXPECT_EQ(unbound.GetDeviceId(), -1);
+  EXPECT_EQ(unbound.GetLayoutName(0), "");
+  EXPECT_FALSE(unbound.IsCapsLockOn());
+  EXPECT_FALSE(unbound.get_x11_keymap_and_state());
 }
 
 TEST_F(InputTest, UnicodeCharactersArriveWhateverTheLayout) {
@@ -463,6 +526,29 @@ TEST_F(InputTest, LockKeysFollowTheViewer) {
     EXPECT_EQ(keyboard->IsCapsLockOn(), caps);
     EXPECT_EQ(keyboard->IsNumLockOn(), num);
   }
+}
+
+TEST_F(InputTest, VirtualMiceServeUnlessTheSettingsSayNo) {
+  std::atomic<int> events = 0;
+  UInput mice({
+      .open = [](const char*) { return ::open("/dev/null", O_WRONLY | O_CLOEXEC); },
+      .ioctl = [](int, unsigned long, void*) { return 0; },
+      .write = [&](int, const void*, size_t size) -> ssize_t {
+        if (size == sizeof(input_event)) ++events;
+        return static_cast<ssize_t>(size);
+      },
+  });
+  mice.Create(800, 600);
+  Connect(XServer::Virtual(800, 600), 5, mice);
+  Send(1, 65, 0x1E0000);
+  EXPECT_TRUE(Eventually([&] { return events == 2; }));
+  Disconnect();
+  EXPECT_EQ(events, 4);  // the key is released
+  Registry::Instance().WriteInt("XTestInput", 1);
+  Connect(XServer::Virtual(800, 600), 5, mice);
+  Send(1, 65, 0x1E0000);
+  EXPECT_EQ(field_->ReadEvents("k38+"), "k38+");
+  EXPECT_EQ(events, 4);
 }
 
 TEST_F(InputTest, InputWaitsWhileTheDisplayIsAway) {
