@@ -1,0 +1,174 @@
+"""A machine of its own for tests and the demo: namespaces with a loopback network, a system
+bus, the files in which systemd-logind would describe the sessions, and desktops of users that
+exist nowhere else.
+"""
+
+import os
+import pathlib
+import pwd
+import shutil
+import signal
+import subprocess
+import sys
+import tempfile
+import time
+
+BUS_CONFIG = """<busconfig><type>{kind}</type><auth>EXTERNAL</auth>
+<listen>unix:path={path}</listen>
+<policy context="default"><allow user="*"/><allow own="*"/>
+<allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/></policy></busconfig>"""
+
+
+def enter_namespaces():
+    """Starts the running program anew, cut off from the rest of the machine. All that it starts
+    ends with it. Root only."""
+    if not os.environ.get("IN_NAMESPACES"):
+        os.environ["IN_NAMESPACES"] = "1"
+        os.execvp("unshare", ["unshare", "-m", "-p", "-n", "--fork", "--kill-child",
+                              "--mount-proc", sys.executable] + sys.argv)
+    subprocess.run(["mount", "--make-rprivate", "/"], check=True)
+    os.makedirs("/tmp/.X11-unix", mode=0o1777, exist_ok=True)
+    for place in ("/run", "/sys/fs/cgroup"):
+        subprocess.run(["mount", "-t", "tmpfs", "none", place], check=True)
+    subprocess.run(["ip", "link", "set", "lo", "up"], check=True)
+
+
+def wait_for(what, seconds=10.0):
+    """The first true value of what(), or the last false one when the time is over."""
+    end = time.monotonic() + seconds
+    while True:
+        value = what()
+        if value or time.monotonic() > end:
+            return value
+        time.sleep(0.02)
+
+
+def log_in(session, uid, kind="x11", display=""):
+    """What systemd-logind writes when that session becomes the active one."""
+    files = {
+        f"sessions/{session}": f"UID={uid}\nACTIVE=1\nSTATE=active\nSEAT=seat0\nCLASS=user\n"
+                               f"TYPE={kind}\nSERVICE=login\n"
+                               + (f"DISPLAY={display}\n" if display else ""),
+        "seats/seat0": f"ACTIVE={session}\nACTIVE_UID={uid}\nSESSIONS={session}\nUIDS={uid}\n",
+    }
+    for name, text in files.items():
+        path = pathlib.Path("/run/systemd", name)
+        path.parent.mkdir(parents=True, exist_ok=True)
+        new = path.with_suffix(".new")
+        new.write_text(text)
+        new.rename(path)
+
+
+class Processes:
+    """Programs that end with this object, the last first."""
+
+    def __init__(self):
+        self.running = []
+
+    def spawn(self, *command, **options):
+        process = subprocess.Popen([str(word) for word in command], **options)
+        self.running.append(process)
+        return process
+
+    def end(self):
+        while self.running:
+            process = self.running.pop()
+            if process.poll() is None:
+                process.send_signal(signal.SIGTERM)
+                try:
+                    process.wait(5)
+                except subprocess.TimeoutExpired:
+                    process.kill()
+            process.wait()
+
+
+def start_bus(processes, path, kind="system", **options):
+    path = pathlib.Path(path)
+    path.parent.mkdir(parents=True, exist_ok=True)
+    config = path.with_suffix(".conf")
+    config.write_text(BUS_CONFIG.format(kind=kind, path=path))
+    bus = processes.spawn("dbus-daemon", f"--config-file={config}", "--nofork", **options)
+    if not wait_for(path.exists):
+        raise TimeoutError("the bus did not start")
+    return bus
+
+
+class Desktop:
+    """A user with an X display and a sound server, as the login manager would start them."""
+
+    def __init__(self, name, uid, size=(1280, 720), home=None):
+        self.processes = Processes()
+        self.home = pathlib.Path(home or tempfile.mkdtemp(prefix=f"{name}-"))
+        self.user = self._add_user(name, uid)
+        self.runtime = pathlib.Path(f"/run/user/{uid}")
+        for path in (self.home, self.runtime):
+            path.mkdir(parents=True, exist_ok=True)
+            os.chown(path, uid, uid)
+            path.chmod(0o700)
+        self.size = size
+        self.display = self._start_x(size)
+        self.environment = {
+            "PATH": os.environ["PATH"], "HOME": str(self.home), "USER": name, "LANG": "C.UTF-8",
+            "DISPLAY": self.display, "XDG_RUNTIME_DIR": str(self.runtime)}
+        self._start_sound()
+        self._register()
+
+    def spawn(self, *command, **options):
+        """A program of this user, on this desktop."""
+        uid = self.user.pw_uid
+        options.setdefault("stdout", subprocess.DEVNULL)
+        options.setdefault("stderr", subprocess.DEVNULL)
+        return self.processes.spawn(*command, user=uid, group=uid, extra_groups=[],
+                                    env=self.environment, cwd=self.home, **options)
+
+    def activate(self):
+        log_in(self.session, self.user.pw_uid)
+
+    def end(self):
+        self.processes.end()
+        shutil.rmtree(self.home, ignore_errors=True)
+
+    def _add_user(self, name, uid):
+        """The account exists in this mount namespace only."""
+        for file, line in (("passwd", f"{name}:x:{uid}:{uid}::{self.home}:/bin/sh"),
+                           ("group", f"{name}:x:{uid}:")):
+            own = pathlib.Path(f"/run/{file}")
+            text = pathlib.Path(f"/etc/{file}").read_text()
+            if f"\n{name}:" in text:
+                continue
+            if not own.exists():
+                own.write_text(text)
+                subprocess.run(["mount", "--bind", own, f"/etc/{file}"], check=True)
+            with own.open("a") as out:
+                out.write(line + "\n")
+        return pwd.getpwnam(name)
+
+    def _start_x(self, size):
+        read, write = os.pipe()
+        self.processes.spawn(
+            "Xvfb", "-displayfd", write, "-ac", "-nolisten", "tcp", "-noreset",
+            "-screen", "0", f"{size[0]}x{size[1]}x24", pass_fds=[write],
+            stderr=subprocess.DEVNULL)
+        os.close(write)
+        with os.fdopen(read) as answer:
+            number = answer.readline().strip()
+        if not number:
+            raise RuntimeError("Xvfb did not start")
+        return f":{number}"
+
+    def _start_sound(self):
+        self.spawn("pulseaudio", "-n", "--daemonize=no", "--exit-idle-time=-1", "--log-level=error",
+                   "-L", "module-native-protocol-unix",
+                   "-L", "module-null-sink sink_name=speaker rate=48000")
+        if not wait_for((self.runtime / "pulse/native").exists):
+            raise TimeoutError("the sound server did not start")
+
+    def _register(self):
+        """The service learns the way to a desktop from the environment of its processes."""
+        uid = self.user.pw_uid
+        self.session = f"c{uid}"
+        process = self.spawn("sleep", "1000000")
+        group = pathlib.Path(
+            f"/sys/fs/cgroup/user.slice/user-{uid}.slice/session-{self.session}.scope")
+        group.mkdir(parents=True, exist_ok=True)
+        (group / "cgroup.procs").write_text(f"{process.pid}\n")
