@@ -5,18 +5,15 @@ import pathlib
 import re
 import shutil
 import signal
-
 import sys
 import time
 
-from machine import Processes, start_bus, wait_for
+from machine import Processes, start_bus
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
 from backend import Backend  # noqa: E402
 from pki import Pki  # noqa: E402
 from relay import Relay  # noqa: E402
-
-SYSTEM_BUS = "/run/dbus/system_bus_socket"
 
 
 class Cloud:

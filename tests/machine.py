@@ -13,6 +13,7 @@ import sys
 import tempfile
 import time
 
+SYSTEM_BUS = "/run/dbus/system_bus_socket"
 BUS_CONFIG = """<busconfig><type>{kind}</type><auth>EXTERNAL</auth>
 <listen>unix:path={path}</listen>
 <policy context="default"><allow user="*"/><allow own="*"/>

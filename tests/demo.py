@@ -1,0 +1,116 @@
+"""Shows a remote session on one machine: a desktop, the service, a cloud and a viewer.
+
+Usage: demo.py STAGE CLOCK_WINDOW OUTPUT_DIR [--keep]
+"""
+
+import argparse
+import pathlib
+import shutil
+import statistics
+import sys
+import tempfile
+import time
+
+from host import Cloud, Host
+from machine import SYSTEM_BUS, Desktop, Processes, enter_namespaces, start_bus
+
+sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
+from recording import Recording  # noqa: E402
+from viewer import Viewer  # noqa: E402
+
+CLOCK = (800, 80)
+LINE = "echo Hello from the viewer"
+
+
+def say(text):
+    print(text, flush=True)
+
+
+def furnish(desktop, clock_window):
+    """A terminal to type into, something that moves, and a tone."""
+    desktop.spawn("xsetroot", "-solid", "#20445c").wait()
+    desktop.spawn("xterm", "-geometry", "72x24+60+80", "-fa", "Monospace", "-fs", "12",
+                  "-T", "Terminal", "-e", "sh", "-i")
+    desktop.spawn(clock_window, *CLOCK)
+    desktop.spawn("ffplay", "-nodisp", "-loglevel", "quiet", "-f", "lavfi",
+                  "sine=frequency=440,volume=0.3")
+
+
+def show(viewer, stage, output):
+    begin = time.monotonic()
+    session = viewer.open()
+    if session.result != 0:
+        raise SystemExit(f"The service refused the viewer: {session.result}")
+    recording = Recording(session)
+    session.frame()
+    say(f"The viewer is in after {time.monotonic() - begin:.1f} s. It clicks into the terminal "
+        "and types.")
+    recording.pictures.clear()
+    session.click(300, 300)
+    recording.take(1)
+    for letter in LINE:
+        session.type(letter)
+        recording.take(0.1)
+    session.type("\r")
+    recording.take(3)
+    return session, recording
+
+
+def main():
+    parser = argparse.ArgumentParser()
+    parser.add_argument("stage", type=pathlib.Path)
+    parser.add_argument("clock_window", type=pathlib.Path)
+    parser.add_argument("output", type=pathlib.Path)
+    parser.add_argument("--keep", action="store_true")
+    options = parser.parse_args()
+
+    place = pathlib.Path(tempfile.mkdtemp(prefix="quillmere-demo-"))
+    processes = Processes()
+    ends = [lambda: shutil.rmtree(place, ignore_errors=True), processes.end]
+    try:
+        say("Starting a desktop, with a terminal, a clock and a tone.")
+        start_bus(processes, SYSTEM_BUS)
+        desktop = Desktop("ann", 4711)
+        ends.append(desktop.end)
+        furnish(desktop, options.clock_window)
+        desktop.activate()
+
+        say("Starting the cloud (back end and relay) and the service, all on this machine.")
+        cloud = Cloud(place)
+        ends.append(cloud.end)
+        host = Host(options.stage, place / "program", cloud)
+        ends.append(host.end)
+        host.start()
+        cloud.backend.wait_for("POST /service")
+        say("The service has logged in. A viewer asks the relay for this computer.")
+
+        session, recording = show(Viewer(cloud.relay), options.stage, options.output)
+        options.output.mkdir(parents=True, exist_ok=True)
+        recording.save_picture(options.output / "screen.png")
+        recording.save_video(options.output / "session.mp4", options.stage / "libcelt0.so.0")
+        delays = recording.delays(*CLOCK)
+        say(f"Received {len(recording.pictures)} pictures and {len(recording.packets)} packets of "
+            f"sound: {recording.fps:.0f} pictures per second, "
+            f"{statistics.median(delays):.0f} ms from drawing to arrival (median).")
+        say(f"Look at {options.output}/screen.png and {options.output}/session.mp4")
+
+        if options.keep:
+            say(f"Everything goes on until Ctrl-C; screen.png is renewed every 2 seconds.\n"
+                f"The desktop is display {desktop.display}, the service's log is "
+                f"{place}/program/log/qmf.log")
+            while True:
+                recording.pictures[1:] = []
+                recording.take(2)
+                recording.save_picture(options.output / "screen.png")
+        session.end()
+    except KeyboardInterrupt:
+        say("")
+    finally:
+        say("Ending all that was started.")
+        for end in reversed(ends):
+            end()
+
+
+if __name__ == "__main__":
+    enter_namespaces()
+    main()
