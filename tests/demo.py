@@ -19,6 +19,7 @@ from recording import Recording  # noqa: E402
 from viewer import Viewer  # noqa: E402
 
 CLOCK = (800, 80)
+ENTER = (0x0D, 0x1C)
 LINE = "echo Hello from the viewer"
 
 
@@ -31,27 +32,27 @@ def furnish(desktop, clock_window):
     desktop.spawn("xsetroot", "-solid", "#20445c").wait()
     desktop.spawn("xterm", "-geometry", "72x24+60+80", "-fa", "Monospace", "-fs", "12",
                   "-T", "Terminal", "-e", "sh", "-i")
-    desktop.spawn(clock_window, *CLOCK)
+    # Its user may not be able to read the folder that it was built in.
+    desktop.spawn(shutil.copy(clock_window, desktop.home), *CLOCK)
     desktop.spawn("ffplay", "-nodisp", "-loglevel", "quiet", "-f", "lavfi",
                   "sine=frequency=440,volume=0.3")
 
 
-def show(viewer, stage, output):
+def show(viewer):
     begin = time.monotonic()
     session = viewer.open()
     if session.result != 0:
         raise SystemExit(f"The service refused the viewer: {session.result}")
     recording = Recording(session)
-    session.frame()
+    recording.take(0)
     say(f"The viewer is in after {time.monotonic() - begin:.1f} s. It clicks into the terminal "
         "and types.")
-    recording.pictures.clear()
     session.click(300, 300)
     recording.take(1)
     for letter in LINE:
         session.type(letter)
         recording.take(0.1)
-    session.type("\r")
+    session.press(*ENTER)
     recording.take(3)
     return session, recording
 
@@ -84,7 +85,7 @@ def main():
         cloud.backend.wait_for("POST /service")
         say("The service has logged in. A viewer asks the relay for this computer.")
 
-        session, recording = show(Viewer(cloud.relay), options.stage, options.output)
+        session, recording = show(Viewer(cloud.relay))
         options.output.mkdir(parents=True, exist_ok=True)
         recording.save_picture(options.output / "screen.png")
         recording.save_video(options.output / "session.mp4", options.stage / "libcelt0.so.0")
@@ -99,7 +100,6 @@ def main():
                 f"The desktop is display {desktop.display}, the service's log is "
                 f"{place}/program/log/qmf.log")
             while True:
-                recording.pictures[1:] = []
                 recording.take(2)
                 recording.save_picture(options.output / "screen.png")
         session.end()

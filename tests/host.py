@@ -76,7 +76,9 @@ class Host:
         if self.user:
             uid = self.user.user.pw_uid
             options.update(user=uid, group=uid, extra_groups=[])
-        self.service = self.processes.spawn(self.program, env=self.environment, **options)
+        with (self.dir / "output").open("ab") as output:
+            self.service = self.processes.spawn(self.program, env=self.environment, stdout=output,
+                                                stderr=output, **options)
         return self.service
 
     def stop(self):

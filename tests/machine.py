@@ -88,7 +88,8 @@ def start_bus(processes, path, kind="system", **options):
     path.parent.mkdir(parents=True, exist_ok=True)
     config = path.with_suffix(".conf")
     config.write_text(BUS_CONFIG.format(kind=kind, path=path))
-    bus = processes.spawn("dbus-daemon", f"--config-file={config}", "--nofork", **options)
+    bus = processes.spawn("dbus-daemon", f"--config-file={config}", "--nofork",
+                          stderr=subprocess.DEVNULL, **options)
     if not wait_for(path.exists):
         raise TimeoutError("the bus did not start")
     return bus

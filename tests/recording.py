@@ -55,11 +55,14 @@ class Recording:
             pass
 
     def take(self, seconds):
-        """Pictures for that long, each asked for when the one before has come."""
+        """At least one picture, and more for that long: each is asked for when the one before has
+        come. All are kept, since each builds on those before."""
         end = time.monotonic() + seconds
-        while time.monotonic() < end:
+        while True:
             picture = self.session.frame()
             self.pictures.append((time.monotonic(), picture))
+            if time.monotonic() >= end:
+                return
 
     @property
     def stream(self):

@@ -7,7 +7,11 @@
 #include "dbus/network_manager_client.h"
 #include "dbus/service.h"
 #include "desktop/active_session_monitor.h"
+#include "desktop/launch.h"
 #include "pipe/pipe_table.h"
+#include "service/pipe_mon.h"
+#include "session/reenrolment.h"
+#include "sessiontable/session_mgr.h"
 
 // What the local programs ask for.
 
@@ -42,6 +46,26 @@ bool LocalProgramLinks::GetTeam(const std::string& account, const std::string& p
   CBackendApi api("", account, password);
   api.GetTeam(http_status, *answer, "");
   return http_status == 200 && answer->is_object();
+}
+
+bool LocalProgramLinks::UploadLogs(int reason) {
+  return parts_.controller->log_upload().UploadLogs(reason);
+}
+void LocalProgramLinks::GatherSystemInfo() { parts_.controller->log_upload().GatherSystemInfo(); }
+void LocalProgramLinks::UpdateRmmCode() { ::UpdateRmmCode(*parts_.controller->links()); }
+void LocalProgramLinks::UpdateRmmSessionPwdTtl() { parts_.controller->UpdateRmmSessionPwdTtl(); }
+void LocalProgramLinks::DisconnectAll(int reason) { parts_.controller->DisconnectAll(reason); }
+void LocalProgramLinks::SetGuiReady(bool ready) {
+  parts_.controller->admission().permission().SetGuiReady(ready);
+}
+void LocalProgramLinks::SetPermissionResponse(int answer) {
+  parts_.controller->admission().permission().SetResponse(answer);
+}
+void LocalProgramLinks::HandleChatTranscript(const std::string& session, const std::string& path) {
+  parts_.controller->desktop().HandleChatTranscript(session, path);
+}
+void LocalProgramLinks::SendEvent(ObjEvent* event, bool async) {
+  CBaseObj::SendEvent(parts_.controller.get(), event, async);
 }
 
 void LocalProgramLinks::ApplyBlankScreen() {
@@ -92,6 +116,45 @@ bool BackendLinks::SendGUIText(int type, int cmd_id, const std::string& text) {
   return g_PipeMgrs.Send(PIPE_GUI, type, cmd_id, text);
 }
 void BackendLinks::StopGuiPipe() { g_PipeMgrs.Stop(PIPE_GUI); }
+void BackendLinks::SendEvent(ObjEvent* event, bool async) {
+  CBaseObj::SendEvent(parts_.controller.get(), event, async);
+}
+void BackendLinks::DisconnectAll(int reason) { parts_.controller->DisconnectAll(reason); }
+void BackendLinks::DisconnectSessions(const std::vector<int64_t>& ids, int reason) {
+  parts_.controller->DisconnectSessions(ids, reason);
+}
+void BackendLinks::StopEnvMgr() { parts_.controller->StopEnvMgr(0); }
+void BackendLinks::ForceRestart() { parts_.backend->Signal(PROSIG_SYS2BE_FORCE_RESTART); }
+bool BackendLinks::IsRemoteControlEnabledForAll() {
+  return parts_.controller->IsRemoteControlEnabledForAll();
+}
+void BackendLinks::Redeploy(const std::string& code, bool reset, uint64_t team_id) {
+  ::Redeploy(*parts_.controller->links(), code, reset, static_cast<int64_t>(team_id));
+}
+
+int BackendLinks::CountActiveSessions() {
+  return static_cast<int>(SessionMgr::Instance().CountActiveSessions());
+}
+int BackendLinks::CountRemoteSessions() {
+  return static_cast<int>(SessionMgr::Instance().CountRemoteSessions());
+}
+int BackendLinks::CountFileSessions() {
+  return static_cast<int>(SessionMgr::Instance().CountFileSessions());
+}
+int BackendLinks::CountChatSessions() {
+  return static_cast<int>(SessionMgr::Instance().CountChatSessions());
+}
+SessionLimits BackendLinks::GetSessionLimits() {
+  const SessionMgr& table = SessionMgr::Instance();
+  return {table.remote_limit_, table.component_limit_, table.chat_limit_, table.file_limit_};
+}
+void BackendLinks::SetSessionLimits(const SessionLimits& limits) {
+  SessionMgr& table = SessionMgr::Instance();
+  table.remote_limit_ = limits.remote;
+  table.component_limit_ = limits.component;
+  table.chat_limit_ = limits.chat;
+  table.file_limit_ = limits.file;
+}
 
 void BackendLinks::Reconnect() { parts_.relay->Reconnect(); }
 void BackendLinks::Stop(bool restart) { parts_.relay->Stop(restart); }
@@ -108,3 +171,35 @@ void RelayLinks::DeliverPolicyUpdate(uint64_t command_bitmap) {
   parts_.backend->Signal(PROSIG_SYS2BE_POLICY_UPDATE, command_bitmap);
 }
 void RelayLinks::HandleAction(const Json& commands) { parts_.backend->PostActionJob(commands); }
+
+// What session control asks for.
+
+int SessionControlLinks::BackendState() { return parts_.backend->CurrentIndex(); }
+void SessionControlLinks::SignalBackend(int signal) {
+  parts_.backend->Signal(static_cast<BackendSignal>(signal));
+}
+void SessionControlLinks::RequestOffline() { parts_.backend->env_.offline_requested_ = true; }
+std::string SessionControlLinks::AccessToken() { return parts_.backend->env_.access_token_; }
+std::string SessionControlLinks::ServiceToken() { return parts_.backend->env_.share_code_; }
+int SessionControlLinks::RequiredPassword() {
+  return static_cast<int>(parts_.backend->env_.req_password_);
+}
+int64_t SessionControlLinks::TeamId() {
+  return static_cast<int64_t>(parts_.backend->env_.team_id_);
+}
+int SessionControlLinks::GetRelayInfo(RelayInfo& info, const std::string& viewer_uuid) {
+  return parts_.backend->GetRelayInfo(info, viewer_uuid);
+}
+ControllerLinks::Component SessionControlLinks::GetComponent() {
+  const auto& env = parts_.backend->env_;
+  return {.index = env.command_session_index_, .state = env.command_session_status_};
+}
+void SessionControlLinks::ResetComponent() {
+  parts_.backend->env_.command_session_status_ = 0;
+  parts_.backend->env_.command_session_client_ = "";
+}
+bool SessionControlLinks::HasCommandSession() {
+  return !parts_.backend->env_.command_session_client_.empty();
+}
+std::string SessionControlLinks::RelayKey() { return parts_.relay->GetRelayInfo().relay_key_qms_; }
+bool SessionControlLinks::LaunchChat() { return ::LaunchChat(PipeSocketName(PIPE_CHAT)); }

@@ -18,14 +18,22 @@
 #include "crypto/lib_crypto.h"
 #include "dbus/service.h"
 #include "desktop/active_session_monitor.h"
+#include "input/uinput.h"
+#include "input/xkb_common.h"
+#include "media/pulse_audio.h"
+#include "p2p/udp_p2p_conn.h"
 #include "pipe/pipe_table.h"
+#include "relay/cloud_channel.h"
 #include "service/companion.h"
 #include "service/connections.h"
 #include "service/ctrl_mon.h"
 #include "service/pipe_dispatch.h"
 #include "service/pipe_mon.h"
+#include "service/session_components.h"
 #include "service/termination.h"
 #include "service/utility_requests.h"
+#include "session/controller_adapters.h"
+#include "sessiontable/session_mgr.h"
 
 namespace {
 
@@ -54,6 +62,7 @@ bool TestProxy(const DBus::Service::ProxyTest& test) {
 class ServiceProcess {
  public:
   void CreateParts();
+  void CreateSessionControl();
   bool StartStatus();
   void StartBackend();
   void OpenPipes();
@@ -86,6 +95,36 @@ void ServiceProcess::CreateParts() {
   parts_.backend->SetLinks(&backend_links_);
 }
 
+void ServiceProcess::CreateSessionControl() {
+  parts_.controller = std::make_shared<CControlManager>(
+      GLOBAL_ASIO, ControllerSetup{.links = std::make_shared<SessionControlLinks>(parts_),
+                                   .parts = MakeSessionParts()});
+  auto links = std::make_shared<ControllerSessionLinks>(parts_.controller);
+  // A pool of its own, so that a back end that hangs holds up session reports only.
+  SessionMgr::Instance().SetExecutor(std::make_shared<BoostAsio>("SESSION", 2));
+  SessionMgr::Instance().SetLinks(links);
+
+  ScreenMgr::Hooks() = {
+      .post_event =
+          [this](int type) {
+            ObjEvent event{.type = type};
+            CBaseObj::SendEvent(parts_.controller.get(), &event, true);
+          },
+      .notify_switch_monitor = [this] { parts_.controller->NotifySwitchMonitor(); },
+      .update_file_transfer_status =
+          [links](bool enable) { links->UpdateFileTransferStatus(enable, 0); },
+      .request_sync_keyboard_locks = [this] { parts_.controller->RequestSyncKeyboardLocks(); },
+      .make_keyboard_map = std::make_shared<XkbCommon>,
+      .resize_absolute_mouse =
+          [](int width, int height) { UInput::Instance().ResizeAbsoluteMouse(width, height); },
+  };
+  CloudChannel::SetTunnelStarter([](const std::string& key, const std::string& host, uint16_t port,
+                                    Tunnel::Events events) -> std::shared_ptr<Tunnel> {
+    auto tunnel = std::make_shared<UdpP2PConn>(GLOBAL_ASIO, std::move(events));
+    return tunnel->Start(key, host, port) ? tunnel : nullptr;
+  });
+}
+
 bool ServiceProcess::StartStatus() {
   DBus::Service::SetProxyTester(TestProxy);
   DBus::Service::SetProxyTestUser(IsDesktopUser);
@@ -97,6 +136,7 @@ void ServiceProcess::StartBackend() {
     return CtrlMon::State{parts_.backend->CurrentIndex(), parts_.backend->CurrentStateName()};
   });
   ctrl_mon_->Start();
+  parts_.controller->Start();
   parts_.backend->access_token_changed_.connect([](const std::string& token) {
     Systemd::ActiveSessionMonitor::Instance().OnAccessToken(token);
   });
@@ -158,6 +198,7 @@ void ServiceProcess::OnUserChanged(unsigned uid) {
 
 bool ServiceProcess::ShutDown() {
   bool ended = GLOBAL_ASIO->JoinFor(2000);
+  ended &= parts_.controller->Stop();
   DBus::Service::Stop();
   agent_.Stop();
   ctrl_mon_->Stop();
@@ -204,17 +245,28 @@ void PrepareKeys() {
   Keyring::Instance().Init();
 }
 
+/// What a run that was killed left with the sound server.
+void ResetSound() {
+  PulseAudio& sound = PulseAudio::Instance();
+  sound.SetEnvironmentVariables();
+  sound.DeleteNullSinks();
+  sound.DeleteVirtualSources();
+}
+
 }  // namespace
 
 int main() {
   PrepareLogging();
   PrepareCrashDumps();  // before any other thread
   PrepareKeys();
+  ResetSound();
   GLOBAL_ASIO = std::make_shared<BoostAsio>("GLOBAL_ASIO", 4);
   Termination::Watch();
+  UInput::Instance().Create(1920, 1080);
 
   auto service = std::make_unique<ServiceProcess>();
   service->CreateParts();
+  service->CreateSessionControl();
   if (!service->StartStatus()) {
     LogError(LOG_QMF, "[{}] The service cannot work without the bus", kTag);
     Termination::ExitNow(kStartFailed);

@@ -12,6 +12,8 @@ from relay import LinkClosed
 ZEPAMSG, CONTROL, VIDEO, AUDIO = 0x20, 0x21, 0x22, 0x24
 CMD_C2S, CMD_S2C, DATA_C2S, DATA_S2C, FILE, MIC = 0x25, 0x26, 0x27, 0x28, 0x31, 0x32
 
+UNICODE_KEYS, COMMANDS, DATA_CHANNEL = 0x4, 0x10, 0x20  # features
+
 READY, HOST_READY, ACKNOWLEDGED = b"QMC:Ready\0", b"QMS:Ready\0", b"QMC:Ackdy\0"
 HEARTBEAT = b"HeartBeat\0"
 
@@ -113,7 +115,7 @@ class Viewer:
         return SimpleNamespace(key=host_link.key, result=data[0],
                                info=json.loads(data[1:].rstrip(b"\0") or b"{}"))
 
-    def open(self, features=0x10, capabilities=None, host_key=None, **more):
+    def open(self, features=UNICODE_KEYS | COMMANDS, capabilities=None, host_key=None, **more):
         """Opens a remote session; `more` goes into the channel request."""
         channel = self.request_channel("remote", **more)
         if channel.result != 0:
@@ -150,7 +152,7 @@ class Session:
             self.link.send_message(0, b"\0")  # the host's user is being asked
         self.result = data[0]
         self.size = struct.unpack(">2H", data[20:24]) if len(data) >= 24 else (0, 0)
-        if self.result == 0 and self.features & 0x10:
+        if self.result == 0 and self.features & COMMANDS:
             threading.Thread(target=self._commands, daemon=True).start()
 
     def _commands(self):
@@ -193,6 +195,10 @@ class Session:
     def click(self, x, y):
         self.input(0x05, 0, y << 16 | x)
         self.input(0x06, 0, y << 16 | x)
+
+    def press(self, virtual_key, scan_code):
+        self.input(0x01, virtual_key, scan_code << 16)
+        self.input(0x02, virtual_key, scan_code << 16)
 
     def type(self, text):
         """Types text as Unicode characters."""

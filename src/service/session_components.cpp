@@ -1,0 +1,104 @@
+#include "service/session_components.h"
+
+#include <chrono>
+
+#include "base/logger.h"
+#include "datachannel/data_ch_receiver.h"
+#include "input/input.h"
+#include "media/media_mgr.h"
+
+namespace {
+
+constexpr std::chrono::milliseconds kKeyHold{10};
+constexpr int kJoinLimit = 3000;  // ms
+
+class InputPart : public SessionInput {
+ public:
+  explicit InputPart(const SessionContext& context)
+      : input_(std::make_shared<CInput>(context.session, context.pool, context.env, kKeyHold)) {}
+
+  bool Init() { return input_->Init() == 0; }
+  bool Start() override { return input_->Start() == 0; }
+  void Stop() override {
+    input_->Stop();
+    input_->Join(kJoinLimit);
+  }
+  void SetRemoteControlEnabled(bool on) override { input_->SetRemoteControlEnabled(on); }
+  void SyncKeyboardLocks(bool caps, bool num, bool scroll) override {
+    input_->SyncKeyboardLocks(caps, num, scroll);
+  }
+  Time last_input() const override { return input_->last_input_time(); }
+
+ private:
+  const std::shared_ptr<CInput> input_;
+};
+
+class MediaPart : public SessionMedia {
+ public:
+  explicit MediaPart(const SessionContext& context)
+      : media_(std::make_shared<CMediaMgr>(context.session, context.env)) {}
+
+  bool Init() { return media_->Init() == 0; }
+  bool Start() override {
+    media_->Start();
+    return true;
+  }
+  void Stop() override { media_->Stop(); }
+  CBaseObj& events() override { return *media_; }
+  MediaStatus status() const override {
+    const bool picture = media_->GetCursorBlendingCap().has_value();
+    return {.show_cursor = media_->IsShowCursor(),
+            .captor_type = picture ? CAPTOR_VIDEO_X11 : 0,
+            .encoder_type = picture ? ENCODER_VIDEO_X264 : 0,
+            .fps_class = media_->GetFpsClass()};
+  }
+  bool CanBlendCursor() const override { return media_->GetCursorBlendingCap().value_or(false); }
+
+ private:
+  const std::shared_ptr<CMediaMgr> media_;
+};
+
+class DataChannelPart : public SessionDataChannel {
+ public:
+  explicit DataChannelPart(const SessionContext& context)
+      : env_(context.env),
+        receiver_(std::make_shared<CDataCHReceiver>(context.session, env_->data_s2c_stream_,
+                                                    env_->data_c2s_stream_)) {
+    receiver_->process()->SetFile64(env_->file64_);
+    receiver_->Connect("ToEnvMgr", context.session);
+    receiver_->Connect("ToFileMgr", context.session);
+  }
+
+  bool Init() { return receiver_->Init() == 0; }
+  bool Start() override {
+    if (receiver_->Start() != 0) return false;
+    receiver_->SetAckMode(env_->data_channel_ack_);
+    return true;
+  }
+  void Stop() override { receiver_->Stop(); }
+  std::shared_ptr<ItemChannel> items() override {
+    return MakeItemChannel(receiver_->process(), env_->features_);
+  }
+  std::string work_dir() const override { return receiver_->process()->GetWorkDir(); }
+  Time last_receive() const override { return receiver_->process()->last_recv_time(); }
+
+ private:
+  const std::shared_ptr<CEnvData> env_;
+  const std::shared_ptr<CDataCHReceiver> receiver_;
+};
+
+template <typename Part>
+std::shared_ptr<Part> Make(const SessionContext& context) {
+  auto part = std::make_shared<Part>(context);
+  return part->Init() ? part : nullptr;
+}
+
+}  // namespace
+
+SessionParts MakeSessionParts() {
+  SessionParts parts;
+  parts.input = Make<InputPart>;
+  parts.media = Make<MediaPart>;
+  parts.data = Make<DataChannelPart>;
+  return parts;
+}
