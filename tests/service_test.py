@@ -235,6 +235,7 @@ class StartAndEnd(ServiceTest):
         service.send_signal(signal.SIGSEGV)
         self.assertNotEqual(service.wait(30), 0)
         self.assertEqual(len(list((self.dir / "dump").glob("*.dmp"))), 1)
+        self.assertEqual((self.dir / "dump/user").stat().st_mode & 0o7777, 0o1777)
 
 
 class LocalSockets(ServiceTest):

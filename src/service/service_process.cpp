@@ -1,0 +1,209 @@
+#include "service/service_process.h"
+
+#include <sys/time.h>
+
+#include <chrono>
+#include <string>
+#include <thread>
+
+#include "backend/backend_api.h"
+#include "backend/reports.h"
+#include "base/identity.h"
+#include "base/logger.h"
+#include "base/paths.h"
+#include "capture/screen_mgr.h"
+#include "dbus/service.h"
+#include "desktop/active_session_monitor.h"
+#include "input/uinput.h"
+#include "input/xkb_common.h"
+#include "p2p/udp_p2p_conn.h"
+#include "pipe/pipe_table.h"
+#include "relay/cloud_channel.h"
+#include "service/session_components.h"
+#include "session/controller_adapters.h"
+#include "sessiontable/session_mgr.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using Systemd::ActiveSessionMonitor;
+
+constexpr char kTag[] = "Core";
+
+ActiveSessionMonitor::IdleReport ReportIdle(const std::string& token, uint64_t seconds) {
+  constexpr int kStatisticsId = 55;
+  timeval start{};
+  gettimeofday(&start, nullptr);
+  uint32_t http_status = 0;
+  Json answer;
+  CBackendApi api(token);
+  int result = api.ReportIdle(http_status, answer, GetServerUUID(), seconds);
+  int back_end_result = JsonToInt(JsonMember(answer, "result"));
+  ReportApiError(kStatisticsId, start.tv_sec, start.tv_usec, http_status, back_end_result);
+  return {result, static_cast<int>(http_status), back_end_result,
+          answer.is_discarded() ? "" : answer.dump()};
+}
+
+bool TestProxy(const DBus::Service::ProxyTest& test) {
+  return CBackendApi().TestProxy(test.scheme, test.host, test.port, test.user, test.password);
+}
+
+std::shared_ptr<Tunnel> StartTunnel(const std::string& key, const std::string& host, uint16_t port,
+                                    Tunnel::Events events) {
+  auto tunnel = std::make_shared<UdpP2PConn>(GLOBAL_ASIO, std::move(events));
+  return tunnel->Start(key, host, port) ? tunnel : nullptr;
+}
+
+/// Screens outlive the controller by a moment, since their threads are not waited for.
+ScreenHooks MakeScreenHooks(const std::shared_ptr<CControlManager>& controller) {
+  auto links = std::make_shared<ControllerSessionLinks>(controller);
+  auto call = [weak = std::weak_ptr(controller)](void (CControlManager::*operation)()) {
+    return [weak, operation] {
+      if (auto live = weak.lock()) (live.get()->*operation)();
+    };
+  };
+  return {
+      .post_event =
+          [weak = std::weak_ptr(controller)](int type) {
+            ObjEvent event{.type = type};
+            CBaseObj::SendEvent(weak.lock().get(), &event, true);
+          },
+      .notify_switch_monitor = call(&CControlManager::NotifySwitchMonitor),
+      .update_file_transfer_status =
+          [links](bool enable) { links->UpdateFileTransferStatus(enable, 0); },
+      .request_sync_keyboard_locks = call(&CControlManager::RequestSyncKeyboardLocks),
+      .make_keyboard_map = std::make_shared<XkbCommon>,
+      .resize_absolute_mouse =
+          [](int width, int height) { UInput::Instance().ResizeAbsoluteMouse(width, height); },
+  };
+}
+
+}  // namespace
+
+ServiceProcess::ServiceProcess()
+    // A pool of its own, so that a back end that hangs holds up session reports only.
+    : session_pool_(std::make_shared<BoostAsio>("SESSION", 2)), ctrl_mon_([this] {
+        return CtrlMon::State{parts_.backend->CurrentIndex(), parts_.backend->CurrentStateName()};
+      }) {
+  parts_.backend = std::make_unique<QMSZorBEMach>(QMSZorBEMach::STATE_COUNT, GLOBAL_ASIO);
+  parts_.relay = std::make_unique<RelayCommand>(std::make_shared<RelayLinks>(parts_));
+  parts_.controller = std::make_shared<CControlManager>(
+      GLOBAL_ASIO, ControllerSetup{.links = std::make_shared<SessionControlLinks>(parts_),
+                                   .parts = MakeSessionParts()});
+
+  parts_.backend->SetLinks(&backend_links_);
+  parts_.backend->access_token_changed_.connect(
+      [](const std::string& token) { ActiveSessionMonitor::Instance().OnAccessToken(token); });
+  SessionMgr::Instance().SetExecutor(session_pool_);
+  SessionMgr::Instance().SetLinks(std::make_shared<ControllerSessionLinks>(parts_.controller));
+  ScreenMgr::Hooks() = MakeScreenHooks(parts_.controller);
+  CloudChannel::SetTunnelStarter(StartTunnel);
+  DBus::Service::SetProxyTester(TestProxy);
+  DBus::Service::SetProxyTestUser(IsDesktopUser);
+}
+
+ServiceProcess::~ServiceProcess() {
+  // These live on.
+  CloudChannel::SetTunnelStarter(nullptr);
+  SessionMgr::Instance().SetLinks(std::make_shared<SessionLinks>());
+  SessionMgr::Instance().SetExecutor(nullptr);
+}
+
+bool ServiceProcess::Start() {
+  if (!DBus::Service::Start()) return false;
+  ctrl_mon_.Start();
+  parts_.controller->Start();
+  parts_.backend->Transition(QMSZorBEMach::START);
+  parts_.backend->Start();
+  OpenPipes();
+  if (IsKivEdition())
+    kiv_window_.Start();
+  else
+    agent_.Start();
+  FollowDesktopUser();
+  ScreenMgr::SetInstance(std::make_shared<ScreenMgr>(GLOBAL_ASIO, false));
+  ScreenMgr::Instance()->GiveBack();
+  return true;
+}
+
+void ServiceProcess::OpenPipes() {
+  auto on_message = [this](PIPE_TYPE pipe, int type, int cmd_id, const char* data, size_t size) {
+    dispatch_.pipeMsgCallback(pipe, type, cmd_id, data, size);
+  };
+  auto on_request = [this](uint32_t kind, UniqueFd connection) {
+    requests_.Post(kind, std::move(connection));
+  };
+  for (PIPE_TYPE type : {PIPE_GUI, PIPE_AGENT, PIPE_CHAT}) {
+    std::string name = PipeSocketName(type);
+    if (name.empty()) continue;
+    listeners_.push_back(type == PIPE_GUI
+                             ? std::make_unique<PipeMon>(type, name, on_message, on_request)
+                             : std::make_unique<PipeMon>(type, name, on_message));
+    listeners_.back()->Init(0);
+    listeners_.back()->Start();
+  }
+}
+
+void ServiceProcess::FollowDesktopUser() {
+  auto& monitor = ActiveSessionMonitor::Instance();
+  monitor.SetIdleReporter(ReportIdle);
+  monitor.connect([this](unsigned uid, unsigned) { OnUserChanged(uid); });
+  monitor.Start();
+}
+
+void ServiceProcess::OnUserChanged(unsigned uid) {
+  // Nobody may answer for a desktop that is no longer his.
+  for (PIPE_TYPE type : {PIPE_GUI, PIPE_AGENT}) {
+    auto pipe = g_PipeMgrs.Get(type);
+    if (pipe && !IsDesktopUser(pipe->peer_uid())) g_PipeMgrs.Drop(type);
+  }
+  if (uid == 0) return;
+  constexpr int kUserChanged = 2;
+  if (links_.CountChatSessions() != 0) {
+    LogDebug(LOG_QMF, "[{}] Stopping pre-session chat", kTag);
+    links_.CloseChats(kUserChanged);
+  }
+  g_PipeMgrs.Drop(PIPE_CHAT);
+}
+
+bool ServiceProcess::Stop() {
+  auto& monitor = ActiveSessionMonitor::Instance();
+  bool ended = GLOBAL_ASIO->JoinFor(2000);
+  ended &= parts_.controller->Stop();
+  DBus::Service::Stop();
+  agent_.Stop();
+  ctrl_mon_.Stop();
+  monitor.Stop();
+  LogInfo(LOG_QMF, "[{}] Stopping QMSZorBEMach", kTag);
+  parts_.backend->Shutdown();
+  parts_.relay->Stop(false);
+  ClosePipes();
+  kiv_window_.Stop();
+  ended &= requests_.Stop(1000);
+  ended &= monitor.Join(2s);
+  monitor.disconnect_all_slots();
+  ScreenMgr::SetInstance(nullptr);
+  ended &= WaitForBackend();
+  session_pool_->ForceStop(0);
+  ended &= session_pool_->JoinFor(1000);
+  return ended && !PipeMgr::AnyLeftBehind();
+}
+
+void ServiceProcess::ClosePipes() {
+  for (PIPE_TYPE type : {PIPE_GUI, PIPE_AGENT, PIPE_CHAT}) {
+    if (g_PipeMgrs.Get(type)) LogInfo(LOG_QMF, "[{}] Stopping PipeMgrs[{}]", kTag, PipeName(type));
+    g_PipeMgrs.Stop(type);
+  }
+  for (auto& listener : listeners_) listener->Stop();
+  for (PIPE_TYPE type : {PIPE_CHAT, PIPE_AGENT, PIPE_GUI}) g_PipeMgrs.Drop(type);
+}
+
+/// Its last word to the back end may take a while.
+bool ServiceProcess::WaitForBackend() {
+  for (int tries = 50; parts_.backend->CurrentIndex() != QMSZorBEMach::EXIT; --tries) {
+    if (tries == 0) return false;
+    std::this_thread::sleep_for(100ms);
+  }
+  parts_.backend->SetLinks(nullptr);
+  return true;
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "base/boost_asio.h"
+#include "service/companion.h"
+#include "service/connections.h"
+#include "service/ctrl_mon.h"
+#include "service/pipe_dispatch.h"
+#include "service/pipe_mon.h"
+#include "service/utility_requests.h"
+
+/// All parts of the service and their connections, and the order in which they start and end.
+class ServiceProcess {
+ public:
+  /// Makes the parts; nothing works yet.
+  ServiceProcess();
+  ~ServiceProcess();
+
+  /// False without the bus, on which the service cannot do.
+  bool Start();
+  /// False when a thread is still busy with a part: then nothing may be destroyed any more.
+  bool Stop();
+
+ private:
+  void OpenPipes();
+  void FollowDesktopUser();
+  void OnUserChanged(unsigned uid);
+
+  void ClosePipes();
+  bool WaitForBackend();
+
+  const std::shared_ptr<BoostAsio> session_pool_;
+  Parts parts_;
+  LocalProgramLinks links_{parts_};
+  BackendLinks backend_links_{parts_};
+  CtrlMon ctrl_mon_;
+  PipeDispatch dispatch_{links_};
+  UtilityRequests requests_{links_, dispatch_};
+  std::vector<std::unique_ptr<PipeMon>> listeners_;
+  AgentSupervisor agent_;
+  KivWindow kiv_window_;
+};
