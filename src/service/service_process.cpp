@@ -19,8 +19,8 @@
 #include "p2p/udp_p2p_conn.h"
 #include "pipe/pipe_table.h"
 #include "relay/cloud_channel.h"
-#include "service/session_components.h"
 #include "session/controller_adapters.h"
+#include "session/desktop_parts.h"
 #include "sessiontable/session_mgr.h"
 
 namespace {
@@ -70,7 +70,11 @@ ScreenHooks MakeScreenHooks(const std::shared_ptr<CControlManager>& controller) 
           },
       .notify_switch_monitor = call(&CControlManager::NotifySwitchMonitor),
       .update_file_transfer_status =
-          [links](bool enable) { links->UpdateFileTransferStatus(enable, 0); },
+          [this](bool enable) {
+            parts_.controller->ForSession(0, [enable](CEnvironmentMgr& session) {
+              session.UpdateFileTransferStatus(enable, true);
+            });
+          },
       .request_sync_keyboard_locks = call(&CControlManager::RequestSyncKeyboardLocks),
       .make_keyboard_map = std::make_shared<XkbCommon>,
       .resize_absolute_mouse =
@@ -89,7 +93,7 @@ ServiceProcess::ServiceProcess()
   parts_.relay = std::make_unique<RelayCommand>(std::make_shared<RelayLinks>(parts_));
   parts_.controller = std::make_shared<CControlManager>(
       GLOBAL_ASIO, ControllerSetup{.links = std::make_shared<SessionControlLinks>(parts_),
-                                   .parts = MakeSessionParts()});
+                                   .parts = MakeDesktopParts()});
 
   parts_.backend->SetLinks(&backend_links_);
   parts_.backend->access_token_changed_.connect(

@@ -212,6 +212,19 @@ TEST_F(ControllerTest, SessionWithoutPartsStartsAndEnds) {
   EXPECT_EQ(controller_->GetFirstSession(), nullptr);
 }
 
+TEST_F(ControllerTest, CommandsCountOnTheTunnelAndOnTheRelay) {
+  Start();
+  TestViewer relay, tunnel;
+  relay.stream->SwitchToTunnel(tunnel.stream->relay_connection(), ConnectionType::QuicDirect);
+  ASSERT_EQ(Open(relay), AUTH_OK);
+  for (const TestViewer* viewer : {&relay, &tunnel}) {
+    Send(*viewer, {.type = CMD_KEEP_ALIVE});
+    Receive(*viewer, CMD_KEEP_ALIVE);
+  }
+  tunnel.link->Close();
+  EXPECT_TRUE(AllGone({&relay}));
+}
+
 TEST_F(SessionPartsTest, PartsWorkFromStartToEnd) {
   Start(AllParts());
   TestViewer viewer;

@@ -43,9 +43,10 @@ class MediaPart : public SessionMedia {
   void Stop() override { media_->Stop(); }
   CBaseObj& events() override { return *media_; }
   MediaStatus status() const override {
+    const bool picture = media_->GetCursorBlendingCap().has_value();
     return {.show_cursor = media_->IsShowCursor(),
-            .captor_type = CAPTOR_VIDEO_X11,
-            .encoder_type = ENCODER_VIDEO_X264,
+            .captor_type = picture ? CAPTOR_VIDEO_X11 : 0,
+            .encoder_type = picture ? ENCODER_VIDEO_X264 : 0,
             .fps_class = media_->GetFpsClass()};
   }
   bool CanBlendCursor() const override { return media_->GetCursorBlendingCap().value_or(false); }

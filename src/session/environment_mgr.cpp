@@ -188,7 +188,14 @@ void CEnvironmentMgr::PrepareScreen() {
                                    static_cast<uint32_t>(size.height), !env_->exact_mode_);
     }
   }
-  screen->SendMonitorInfoFile();
+  SendMonitors(screen);
+}
+
+void CEnvironmentMgr::SendMonitors(const std::shared_ptr<ScreenMgr>& screen) {
+  // Waits for slow viewers, which neither pictures nor other sessions' events need to.
+  boost::asio::post(pool_->context(), [weak = std::weak_ptr(screen)] {
+    if (auto live = weak.lock()) live->SendMonitorInfoFile();
+  });
 }
 
 bool CEnvironmentMgr::HandleStop() {
@@ -325,8 +332,7 @@ void CEnvironmentMgr::SwitchMonitor(int32_t id) {
   SwitchMonitorOfChildren();
   ObjEvent event = {.type = EVENT_MONITOR_SWITCHED};
   services_.post_to_others(event, true);
-  // Waits for slow viewers, which the other sessions' events must not.
-  boost::asio::post(pool_->context(), [screen] { screen->SendMonitorInfoFile(); });
+  SendMonitors(screen);
 }
 
 void CEnvironmentMgr::SwitchMonitorOfChildren() {

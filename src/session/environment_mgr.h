@@ -20,6 +20,8 @@
 #include "session/session_parts.h"
 #include "session/socket_manager.h"
 
+class ScreenMgr;
+
 /// What all sessions share.
 struct SessionServices {
   std::shared_ptr<ControllerLinks> links;
@@ -87,6 +89,7 @@ class CEnvironmentMgr : public CBaseObj {
   bool MakeDataParts();
   bool StartParts();
   void PrepareScreen();
+  void SendMonitors(const std::shared_ptr<ScreenMgr>& screen);
   void StopParts();
   template <typename Thread>
   void StopThread(const std::shared_ptr<Thread>& thread);

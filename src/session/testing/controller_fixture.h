@@ -159,6 +159,8 @@ class ControllerTest : public testing::Test {
     }
     SessionMgr::Instance().SetLinks(nullptr);
     controller_.reset();
+    pool_->ForceStop(5);  // a job of its may hold the screen
+    pool_->Join();
     ScreenMgr::SetInstance(nullptr);
   }
 
