@@ -56,7 +56,6 @@ std::shared_ptr<Tunnel> StartTunnel(const std::string& key, const std::string& h
 
 /// Screens outlive the controller by a moment, since their threads are not waited for.
 ScreenHooks MakeScreenHooks(const std::shared_ptr<CControlManager>& controller) {
-  auto links = std::make_shared<ControllerSessionLinks>(controller);
   auto call = [weak = std::weak_ptr(controller)](void (CControlManager::*operation)()) {
     return [weak, operation] {
       if (auto live = weak.lock()) (live.get()->*operation)();
@@ -70,10 +69,13 @@ ScreenHooks MakeScreenHooks(const std::shared_ptr<CControlManager>& controller) 
           },
       .notify_switch_monitor = call(&CControlManager::NotifySwitchMonitor),
       .update_file_transfer_status =
-          [this](bool enable) {
-            parts_.controller->ForSession(0, [enable](CEnvironmentMgr& session) {
-              session.UpdateFileTransferStatus(enable, true);
-            });
+          [weak = std::weak_ptr(controller)](bool enable) {
+            // The sessions' permissions stay as they are.
+            if (auto live = weak.lock()) {
+              live->ForSession(0, [enable](CEnvironmentMgr& session) {
+                session.UpdateFileTransferStatus(enable, true);
+              });
+            }
           },
       .request_sync_keyboard_locks = call(&CControlManager::RequestSyncKeyboardLocks),
       .make_keyboard_map = std::make_shared<XkbCommon>,

@@ -317,6 +317,10 @@ TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
   EXPECT_EQ(Receive(viewer, CMD_CLIPBOARD_SYNC_CONTROL).wparam, 1u);
   EXPECT_EQ(diary_.Take(), "watch directions4");
   EXPECT_FALSE(controller_->IsRemoteControlEnabledForAll());
+  // A display that comes back grants nothing.
+  controller_->ForSession(
+      0, [](CEnvironmentMgr& session) { session.UpdateFileTransferStatus(true, true); });
+  EXPECT_FALSE(env->file_transfer_allowed_);
 
   Deliver("refused", 0xFD, "");
   controller_->ForSession(0, [](CEnvironmentMgr& session) { session.EnableRemoteControl(true); });
