@@ -23,7 +23,7 @@ using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
 constexpr milliseconds kMaxWait{500};
-constexpr milliseconds kSendRetry{20};
+constexpr milliseconds kRetry{20};
 constexpr milliseconds kFlushLimit{250};
 constexpr size_t kReadSize = 16 << 10;
 // One message of the greatest size and what was read behind it. All streams together, or a
@@ -93,9 +93,9 @@ void Base::RequestIdleTimeout(SSL* connection) {
 void Base::ConnectionLoop() {
   LogDebug(LOG_OBJ, "[{}] [{}] Start thread", tag_, socket_);
   while (!stop_ && HandleEvents()) {
-    while (!stop_ && ReadStreams()) {
-    }
-    if (!WaitForSocket(connection_.get(), kMaxWait)) break;
+    const bool has_room = !events_.has_room || events_.has_room();
+    if (has_room && ReadStreams()) continue;
+    if (!WaitForSocket(connection_.get(), has_room ? kMaxWait : kRetry)) break;
   }
   Shutdown();
   LogDebug(LOG_OBJ, "[{}] [{}] Stop thread", tag_, socket_);
@@ -254,7 +254,7 @@ bool Base::SendStream(ssl_st* stream, std::initializer_list<std::span<const std:
     if (IsFatal(stream, 0)) break;
     // OpenSSL remembers how far it came, so the call must be repeated with the same bytes. The
     // connection thread says when the peer has taken some; before it runs, repeating does.
-    progress_.wait_for(lock, kSendRetry);
+    progress_.wait_for(lock, kRetry);
   }
   LogError(LOG_OBJ, "[{}] [{}] SendStream(): no connection", tag_, socket_);
   RequestStop();
@@ -272,7 +272,7 @@ void Base::Shutdown() {
   const auto end = Clock::now() + kFlushLimit;
   int result;
   while ((result = flushed(0)) == 0 && Clock::now() < end)
-    if (!WaitForSocket(connection_.get(), kSendRetry)) break;
+    if (!WaitForSocket(connection_.get(), kRetry)) break;
   if (result == 0) flushed(SSL_SHUTDOWN_FLAG_NO_STREAM_FLUSH);
   events_.disconnected();
 }

@@ -63,7 +63,8 @@ UdpP2PConn::UdpP2PConn(std::shared_ptr<BoostAsio> asio, Events events,
           {.connected = [] {},
            .disconnected = [this] { quic_data_disconnected(); },
            .stream_started = [this](Quic::Handle stream) { quic_data_stream_started(stream); },
-           .data = [this](ssl_st*, auto message) { OnDataRecv(message); }},
+           .data = [this](ssl_st*, auto message) { OnDataRecv(message); },
+           .has_room = [this] { return buffers_.HasRoom(); }},
           idle_timeout) {}
 
 UdpP2PConn::~UdpP2PConn() { Close(); }
@@ -245,7 +246,6 @@ void UdpP2PConn::OnDataRecv(std::span<const std::byte> message) {
     buffers_.Write(tag, payload, size);
     return false;
   });
-  if (!buffers_.WaitForRoom()) data_server_.RequestStop();
 }
 
 bool UdpP2PConn::HasDataStream() const {

@@ -281,6 +281,77 @@ TEST_F(TunnelTest, TakesAChannelOverFromTheRelay) {
   EXPECT_TRUE(ViewerReceives(expected + Frame(TLV_AUDIO, "t")));
 }
 
+TEST_F(TunnelTest, LosesNothingOnALossyPath) {
+  auto viewer = MakeViewer();
+  ASSERT_TRUE(StartHost());
+  Bind(false, true, viewer->port());
+  ASSERT_TRUE(viewer->Connect());
+  ASSERT_TRUE(Send(*viewer, Frame(TLV_ZEPAMSG, "hello")));
+  ASSERT_TRUE(Ready());
+  const auto link = tunnel_->OpenDataLink();
+  viewer->LoseEvery(20);
+
+  std::string expected;
+  auto sender = std::async(std::launch::async, [&] {
+    for (int i = 0; i < 100; ++i) {
+      const std::string picture(10000, static_cast<char>(i));
+      expected += Frame(TLV_VIDEO1, picture);
+      if (link->SendTlvData(TLV_VIDEO1, picture.data(), picture.size()) <= 0) return false;
+    }
+    return true;
+  });
+  for (int i = 0; i < 100; ++i)
+    ASSERT_TRUE(Send(*viewer, Frame(TLV_FILE, std::string(10000, static_cast<char>(i)))));
+  for (int i = 0; i < 100; ++i) {
+    std::string block(10000, 0);
+    for (size_t done = 0; done < block.size();) {
+      const ssize_t count = link->recv_tlv(TLV_FILE, &block[done], block.size() - done, 10);
+      ASSERT_GT(count, 0);
+      done += count;
+    }
+    ASSERT_TRUE(block == std::string(10000, static_cast<char>(i)));
+  }
+  ASSERT_TRUE(sender.get());
+  EXPECT_TRUE(ViewerReceives(expected));
+}
+
+/// An upload that nobody reads is held back, while everything else goes on.
+TEST_F(TunnelTest, HoldsBackAViewerWhoseDataIsNotRead) {
+  auto viewer = MakeViewer();
+  ASSERT_TRUE(StartHost());
+  Bind(false, true, viewer->port());
+  ASSERT_TRUE(viewer->Connect());
+  ASSERT_TRUE(Send(*viewer, Frame(TLV_ZEPAMSG, "hello")));
+  ASSERT_TRUE(Ready());
+  const auto link = tunnel_->OpenDataLink();
+
+  constexpr size_t kBlock = 60000;
+  constexpr size_t kBlocks = 1300;  // 78 MB
+  const std::string block(kBlock, 'u');
+  auto upload = std::async(std::launch::async, [&] {
+    for (size_t i = 0; i < kBlocks; ++i)
+      if (!Send(*viewer, Frame(TLV_FILE, block))) return false;
+    return true;
+  });
+  while (link->tlv_size(TLV_FILE) <= 64 << 20) std::this_thread::sleep_for(5ms);
+  std::string expected;
+  for (int i = 0; i < 100; ++i) {
+    ASSERT_EQ(link->SendTlvData(TLV_VIDEO1, block.data(), kBlock), ssize_t{kBlock});
+    expected += Frame(TLV_VIDEO1, block);
+  }
+  EXPECT_TRUE(ViewerReceives(expected));
+  EXPECT_LT(link->tlv_size(TLV_FILE), 66 << 20);
+  EXPECT_EQ(upload.wait_for(0s), std::future_status::timeout);
+
+  std::vector<char> buffer(1 << 20);
+  for (size_t done = 0; done < kBlock * kBlocks;) {
+    const ssize_t count = link->recv_tlv(TLV_FILE, buffer.data(), buffer.size(), 10);
+    ASSERT_GT(count, 0);
+    done += count;
+  }
+  EXPECT_TRUE(upload.get());
+}
+
 TEST_F(TunnelTest, RefusesFramesThatDontFit) {
   auto viewer = MakeViewer();
   ASSERT_TRUE(StartHost());

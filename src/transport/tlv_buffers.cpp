@@ -13,7 +13,6 @@ using std::chrono::steady_clock;
 
 // How often a wait looks at the thread's interrupt flag.
 constexpr auto kInterruptPeriod = std::chrono::milliseconds(250);
-constexpr size_t kMaxQueued = 64 << 20;
 constexpr auto kMaxStall = std::chrono::seconds(60);
 
 // A queue's memory grows in these steps, which suit the records of its channel.
@@ -149,9 +148,9 @@ void TlvBuffers::Taken(size_t size) {
 }
 
 bool TlvBuffers::WaitForRoom() {
-  if (queued_ <= kMaxQueued) return true;
+  if (HasRoom()) return true;
   std::unique_lock lock(room_mutex_);
-  return room_.wait_for(lock, kMaxStall, [this] { return queued_ <= kMaxQueued || cancelled_; });
+  return room_.wait_for(lock, kMaxStall, [this] { return HasRoom() || cancelled_; });
 }
 
 void TlvBuffers::Cancel() {

@@ -26,11 +26,15 @@ class TlvBuffers {
   size_t Size(TLV_TAG tag);
   void Cancel();
 
-  /// For the receive thread, before it reads on: waits while the readers are far behind, so
-  /// that a peer cannot fill the memory. False when they did not catch up within 60 s.
+  /// For the receive thread, before it reads on: false while the readers are far behind, so that
+  /// a peer cannot fill the memory.
+  bool HasRoom() const { return queued_ <= kMaxQueued; }
+  /// Waits for that. False when the readers did not catch up within 60 s.
   bool WaitForRoom();
 
  private:
+  static constexpr size_t kMaxQueued = 64 << 20;
+
   struct Queue;
   Queue& Get(TLV_TAG tag);
   void Taken(size_t size);

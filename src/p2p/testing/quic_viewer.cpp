@@ -26,7 +26,7 @@ QuicViewer::~QuicViewer() {
 }
 
 void QuicViewer::OnDatagram(const sockaddr_in& from, UdpPort::Bytes datagram) {
-  if (!reachable_) return;
+  if (!reachable_ || (lose_every_ > 0 && ++datagrams_ % lose_every_ == 0)) return;
   const sockaddr_in client = Address("127.0.0.1", client_.local_port());
   std::lock_guard lock(mutex_);
   if (from == client) {

@@ -25,6 +25,8 @@ class QuicViewer {
   uint16_t port() const { return socket_.port(); }
   /// False: neither punches nor data go through, as when the viewer's network fails.
   void SetReachable(bool reachable) { reachable_ = reachable; }
+  /// Loses every n-th datagram of either direction from now on.
+  void LoseEvery(int n) { lose_every_ = n; }
   /// Connects to the first host that punches, or through the relay when `turn` is given.
   bool Connect(const sockaddr_in* turn = nullptr,
                std::chrono::milliseconds limit = std::chrono::seconds(10));
@@ -42,6 +44,8 @@ class QuicViewer {
   sockaddr_in host_{};
   bool disconnected_ = false;
   std::atomic<bool> reachable_ = true;
+  std::atomic<int> lose_every_ = 0;
+  int datagrams_ = 0;  // socket's thread only
   UdpPort socket_;
   Quic::Client client_;
   Quic::Handle stream_;
