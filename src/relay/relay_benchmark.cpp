@@ -2,6 +2,7 @@
 
 #include <benchmark/benchmark.h>
 
+#include <chrono>
 #include <future>
 #include <thread>
 #include <vector>
@@ -14,11 +15,25 @@
 
 namespace {
 
+using std::chrono::duration;
+using std::chrono::steady_clock;
+
+constexpr int kBatch = 64;
+
 /// Reads everything, as fast as the session gives it.
 std::thread Drain(RelayPeer peer) {
   return std::thread([peer = std::move(peer)]() mutable { peer.WaitForClose(); });
 }
 
+template <typename Send>
+double Seconds(Send send) {
+  const auto start = steady_clock::now();
+  for (int i = 0; i < kBatch; ++i) send();
+  return duration<double>(steady_clock::now() - start).count();
+}
+
+/// Sends both ways in turns, so that whatever else the machine does slows both down alike.
+/// "ratio" is the throughput of frames over that of plain writes.
 void BM_Frames(benchmark::State& state) {
   TestRelay relay;
   RelayInfo info("remote", 0);
@@ -26,34 +41,37 @@ void BM_Frames(benchmark::State& state) {
   info.port_ = relay.port();
   auto connection = std::make_shared<RelayConnection>(info);
   auto connected = std::async(std::launch::async, [&] { return connection->Connect(); });
-  std::thread reader = Drain(relay.Accept());
-  if (!connected.get()) state.SkipWithError("not connected");
-  const std::vector<char> payload(state.range(0));
-  for (auto _ : state) connection->SendTlvData(TLV_VIDEO1, payload.data(), payload.size());
-  state.SetBytesProcessed(state.iterations() * (payload.size() + kTlvHeaderSize));
-  connection->Close();
-  reader.join();
-}
+  std::thread frame_reader = Drain(relay.Accept());
 
-void BM_PlainSslWrite(benchmark::State& state) {
-  TestRelay relay;
-  std::atomic<bool> cancelled = false;
+  const std::atomic<bool> cancelled = false;
   UniqueFd fd = ConnectTcp("localhost", relay.port(), std::chrono::seconds(1), cancelled);
   SetBlocking(fd.get(), true);
   SslPtr session = NewRelayClientSession("localhost");
   SSL_set_fd(session.get(), fd.get());
-  auto connected = std::async(std::launch::async, [&] { return SSL_connect(session.get()); });
-  std::thread reader = Drain(relay.Accept());
-  if (connected.get() != 1) state.SkipWithError("not connected");
+  auto plain_connected = std::async(std::launch::async, [&] { return SSL_connect(session.get()); });
+  std::thread plain_reader = Drain(relay.Accept());
+  if (!connected.get() || plain_connected.get() != 1) state.SkipWithError("not connected");
+
   const std::vector<char> bytes(state.range(0) + kTlvHeaderSize);
-  for (auto _ : state) SSL_write(session.get(), bytes.data(), static_cast<int>(bytes.size()));
-  state.SetBytesProcessed(state.iterations() * bytes.size());
+  double frames = 0;
+  double plain = 0;
+  for (auto _ : state) {
+    const double seconds = Seconds(
+        [&] { connection->SendTlvData(TLV_VIDEO1, bytes.data(), bytes.size() - kTlvHeaderSize); });
+    state.SetIterationTime(seconds);
+    frames += seconds;
+    plain +=
+        Seconds([&] { SSL_write(session.get(), bytes.data(), static_cast<int>(bytes.size())); });
+  }
+  state.SetBytesProcessed(state.iterations() * kBatch * bytes.size());
+  state.counters["ratio"] = plain / frames;
+  connection->Close();
   fd.reset();
-  reader.join();
+  frame_reader.join();
+  plain_reader.join();
 }
 
-BENCHMARK(BM_PlainSslWrite)->Arg(1024)->Arg(16384)->Arg(65535)->UseRealTime();
-BENCHMARK(BM_Frames)->Arg(1024)->Arg(16384)->Arg(65535)->UseRealTime();
+BENCHMARK(BM_Frames)->Arg(1024)->Arg(16384)->Arg(65535)->UseManualTime();
 
 }  // namespace
 
