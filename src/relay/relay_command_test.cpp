@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <functional>
 #include <future>
+#include <map>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -18,6 +19,7 @@
 #include "base/registry.h"
 #include "relay/session_admission.h"
 #include "relay/testing/test_relay.h"
+#include "relay/testing/web_socket_peer.h"
 
 namespace {
 
@@ -55,6 +57,7 @@ class FakeBackend : public RelayBackend, public Watched {
     info.fqdn_ = "localhost";
     info.port_ = port;
     info.relay_key_qms_ = "KEY1";
+    info.zone_relay_mappings_ = zone_urls;
     int result = 20200;
     Set([&] { result = ++requests <= refusals ? 0 : 20200; });
     return result;
@@ -72,6 +75,7 @@ class FakeBackend : public RelayBackend, public Watched {
   }
 
   uint16_t port = 0;
+  std::map<std::string, std::string> zone_urls;
   int refusals = 0;
   std::atomic<int> state = kWaitLogout;
   int requests = 0;
@@ -253,6 +257,7 @@ TEST_F(RelayCommandTest, PassesNotificationsOn) {
   Registry::Instance().WriteUint64("CloudTeamID", 7);
   Registry::Instance().WriteString("ServerUUID", "me");
   static std::atomic<int> restarts;
+  restarts = 0;
   signal(SIGTERM, [](int) { ++restarts; });
 
   RelayCommand command(backend, times);
@@ -290,26 +295,40 @@ std::string ServeRequest(TestRelay& server, const std::string& status) {
 }
 
 TEST_F(RelayCommandTest, KeepsTheZoneWithTheFastestEcho) {
-  GLOBAL_ASIO = std::make_shared<BoostAsio>("ASIO", 2);
+  const auto zone = [](const char* name, const char* ip, const TestRelay& server) {
+    return std::string(R"({"zone":")") + name + R"(","ip":")" + ip + R"(","port":)" +
+           std::to_string(server.port()) + "}";
+  };
   times.zone_start = {0ms, 0ms};
   times.zone_round = 1ms;
   times.zone_echo = 1s;
-  TestRelay near, silent;
-  RelayCommand command(backend, times);
-  command.Reconnect();
-  const auto zone = [](const char* name, const TestRelay& server) {
-    return std::string(R"({"zone":")") + name + R"(","ip":"localhost","port":)" +
-           std::to_string(server.port()) + "}";
-  };
-  RelayPeer peer = NextLink(R"({"list":{"zonal":[)" + zone("far", silent) + "," +
-                            zone("near", near) + R"(,{"zone":"incomplete"}]}})");
-  for (int round = 0; round < 3; ++round)
-    EXPECT_EQ(ServeRequest(near, "500 Busy"), "POST /echo HTTP/1.1");
-  const auto deadline = steady_clock::now() + 10s;
-  while (!Registry::Instance().HasKey("CloudRelayZoneTimeStamp") && steady_clock::now() < deadline)
-    std::this_thread::sleep_for(10ms);
-  EXPECT_EQ(Registry::Instance().ReadString("CloudRelayZone"), "near");
-  GLOBAL_ASIO.reset();
+  for (const bool web_socket : {false, true}) {
+    GLOBAL_ASIO = std::make_shared<BoostAsio>("ASIO", 2);
+    Registry& registry = Registry::Instance();
+    registry.RemoveKey("CloudRelayZone");
+    TestRelay near, silent;
+    if (web_socket) {
+      registry.WriteUint64("CloudServerID", 245);
+      backend->zone_urls["near"] = "wss://localhost:" + std::to_string(near.port());
+    }
+    RelayCommand command(backend, times);
+    command.Reconnect();
+    RelayPeer peer = NextLink(R"({"list":{"zonal":[)" + zone("far", "localhost", silent) + "," +
+                              zone("near", web_socket ? "near" : "localhost", near) +
+                              R"(,{"zone":"incomplete"}]}})");
+    for (int round = 0; round < 3; ++round) {
+      if (web_socket) {
+        WebSocketPeer(near.Accept()).Receive();  // answers the ping
+      } else {
+        EXPECT_EQ(ServeRequest(near, "500 Busy"), "POST /echo HTTP/1.1");
+      }
+    }
+    const auto deadline = steady_clock::now() + 10s;
+    while (registry.ReadString("CloudRelayZone").empty() && steady_clock::now() < deadline)
+      std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(registry.ReadString("CloudRelayZone"), "near");
+    GLOBAL_ASIO.reset();
+  }
 }
 
 TEST_F(RelayCommandTest, ShutdownTellsTheRelayOnce) {

@@ -77,9 +77,12 @@ bool RelayConnection::ConnectTls(const std::string& host, uint16_t port) {
   }
   UniqueFd fd = proxy.IsValid() ? ConnectTcp(proxy.host, proxy.port, limits_.tcp_connect, closed_)
                                 : ConnectTcp(host, port, limits_.tcp_connect, closed_);
-  if (fd && (!proxy.IsValid() || SetupProxy(fd.get(), proxy, host, port))) {
+  if (fd) {
     auto tls = std::make_shared<TlsStream>(std::move(fd));
-    if (SetStream(tls) && tls->Connect(NewRelayClientSession(host), limits_.exchange)) return true;
+    // Set first, so that Close also ends the waiting for a proxy.
+    if (SetStream(tls) && (!proxy.IsValid() || SetupProxy(tls->id(), proxy, host, port)) &&
+        tls->Connect(NewRelayClientSession(host), limits_.exchange))
+      return true;
     tls->Close();
   }
   LogError(LOG_OBJ, "[{}] Failed connecting {}:{}", kTag, host, port);

@@ -1,22 +1,21 @@
 #include "relay/relay_connection.h"
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include <atomic>
-#include <boost/asio/ip/tcp.hpp>
-#include <boost/asio/ssl/stream.hpp>
-#include <boost/beast/core/buffers_to_string.hpp>
-#include <boost/beast/core/flat_buffer.hpp>
-#include <boost/beast/ssl.hpp>
-#include <boost/beast/websocket.hpp>
-#include <boost/beast/websocket/ssl.hpp>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
 #include <functional>
 #include <future>
 #include <thread>
 #include <vector>
 
 #include "base/registry.h"
+#include "relay/relay_tls.h"
 #include "relay/testing/test_relay.h"
+#include "relay/testing/web_socket_peer.h"
 
 namespace {
 
@@ -28,7 +27,9 @@ constexpr char kRequest[] =
 class RelayConnectionTest : public testing::Test {
  protected:
   RelayConnectionTest() {
-    Registry::Instance().SetPath(testing::TempDir() + "relay_connection_test.conf");
+    const std::string path = testing::TempDir() + "relay_connection_test.conf";
+    std::filesystem::remove(path);
+    Registry::Instance().SetPath(path);
   }
 
   std::shared_ptr<RelayConnection> Make(const RelayLimits& limits = {}) {
@@ -169,6 +170,48 @@ TEST_F(RelayConnectionTest, CloseEndsAConnectUnderWay) {
   EXPECT_FALSE(connected.get());
 }
 
+TEST_F(RelayConnectionTest, ReachesTheRelayThroughAProxy) {
+  Registry& registry = Registry::Instance();
+  registry.WriteInt("CloudProxyEnable", 2);
+  registry.WriteString("CloudProxyManualServerHost", "localhost");
+  registry.WriteInt("CloudProxyManualServerPort", relay.port());
+  registry.WriteString("CloudProxyAuthUser", "user");
+  RelayInfo info("remote", 0);
+  info.fqdn_ = "localhost";
+  info.port_ = 9;  // only the proxy could reach it
+  const struct {
+    const char* scheme;
+    const char* answer;  // null: the host closes while the proxy is silent
+    bool connected;
+  } cases[] = {
+      {"", "HTTP/1.1 200 Connection established\r\n\r\n", true},
+      {"basic", "HTTP/1.1 407 Authenticate\r\nContent-Length: 0\r\n\r\n", false},
+      {"basic", nullptr, false},
+      {"digest", "", false},
+  };
+  for (const auto& [scheme, answer, expected] : cases) {
+    registry.WriteString("CloudProxyAuthScheme", scheme);
+    auto connection = std::make_shared<RelayConnection>(info);
+    auto connected = std::async(std::launch::async, [&] { return connection->Connect(); });
+    UniqueFd proxy = relay.AcceptTcp();
+    std::string request;
+    for (char byte; !request.ends_with("\r\n\r\n") && recv(proxy.get(), &byte, 1, 0) == 1;)
+      request += byte;
+    if (std::string_view(scheme) != "digest") {
+      EXPECT_TRUE(request.starts_with("CONNECT localhost:9 HTTP/1.1\r\n")) << request;
+      EXPECT_NE(request.find("Proxy-Authorization: Basic dXNlcg==\r\n"), request.npos);
+    }
+    if (answer) {
+      send(proxy.get(), answer, strlen(answer), MSG_NOSIGNAL);
+    } else {
+      connection->Close();
+    }
+    RelayPeer peer = expected ? relay.Accept(std::move(proxy)) : RelayPeer();
+    EXPECT_EQ(connected.wait_for(5s), std::future_status::ready) << scheme;
+    EXPECT_EQ(connected.get(), expected) << scheme;
+  }
+}
+
 TEST_F(RelayConnectionTest, InnerTunnelLeavesTheOuterSession) {
   for (const bool good : {true, false}) {
     auto connection = Make();
@@ -188,6 +231,27 @@ TEST_F(RelayConnectionTest, InnerTunnelLeavesTheOuterSession) {
     peer.Send(Frame(0x21, "input"));
     EXPECT_EQ(Read(*connection, TLV_CONTROL, 5), "input");
   }
+}
+
+TEST_F(RelayConnectionTest, CertificateFileOpensWithItsPassPhrase) {
+  const std::string path = testing::TempDir() + "relay_connection_test.pem";
+  const std::string make =
+      "openssl req -x509 -newkey rsa:2048 -days 2 -subj /CN=host -passout"
+      " pass:secret -keyout " +
+      path + " -out " + path +
+      ".cert 2>/dev/null"
+      " && cat " +
+      path + ".cert >>" + path;
+  ASSERT_EQ(system(make.c_str()), 0);
+  for (const char* pass_phrase : {"secret", "wrong"}) {
+    Registry::Instance().WriteString("ServerPemPassphrase", pass_phrase);
+    SslCtxPtr context(SSL_CTX_new(TLS_server_method()));
+    EXPECT_EQ(UseCertificateFile(context.get(), path), std::string_view(pass_phrase) == "secret");
+  }
+  SslCtxPtr context(SSL_CTX_new(TLS_server_method()));
+  EXPECT_FALSE(UseCertificateFile(context.get(), path + ".missing"));
+  std::filesystem::remove(path);
+  std::filesystem::remove(path + ".cert");
 }
 
 TEST_F(RelayConnectionTest, UnknownTagOrLossEndsTheLinkOnce) {
@@ -246,33 +310,6 @@ TEST_F(RelayConnectionTest, WriterGivesUpOnAPeerThatStoppedReading) {
   EXPECT_EQ(sent, -1);
   EXPECT_FALSE(connection->IsConnected());  // the peer may hold half a frame
 }
-
-// The relay's end of a WebSocket.
-struct WebSocketPeer {
-  using Stream =
-      boost::beast::websocket::stream<boost::asio::ssl::stream<boost::asio::ip::tcp::socket>>;
-
-  explicit WebSocketPeer(RelayPeer peer)
-      : stream(boost::asio::ip::tcp::socket(context, boost::asio::ip::tcp::v4(),
-                                            peer.socket().release()),
-               peer.session().release()) {
-    boost::beast::flat_buffer buffer;
-    boost::beast::http::read(stream.next_layer(), buffer, request);
-    stream.binary(true);
-    stream.accept(request);
-  }
-  void Send(const std::string& message) { stream.write(boost::asio::buffer(message)); }
-  std::string Receive() {
-    boost::beast::flat_buffer buffer;
-    boost::system::error_code error;
-    stream.read(buffer, error);
-    return error ? "" : boost::beast::buffers_to_string(buffer.data());
-  }
-
-  boost::asio::io_context context;
-  Stream stream;
-  boost::beast::http::request<boost::beast::http::string_body> request;
-};
 
 TEST_F(RelayConnectionTest, CarriesFramesOverAWebSocket) {
   RelayInfo info("remote", 0);

@@ -74,9 +74,10 @@ bool UseGeneratedCertificate(SSL_CTX* context) {
          SSL_CTX_use_PrivateKey(context, key.get()) == 1;
 }
 
-bool UseCertificateFile(SSL_CTX* context) {
+}  // namespace
+
+bool UseCertificateFile(SSL_CTX* context, const std::string& path) {
   LogDebug(LOG_OBJ, "[{}] Use self-signed cert in file", kTag);
-  const std::string path = GetExeDir() + "/QMServer.pem";
   SSL_CTX_set_default_passwd_cb(context, CopyPassPhrase);
   if (SSL_CTX_use_certificate_file(context, path.c_str(), SSL_FILETYPE_PEM) == 1 &&
       SSL_CTX_use_PrivateKey_file(context, path.c_str(), SSL_FILETYPE_PEM) == 1)
@@ -84,8 +85,6 @@ bool UseCertificateFile(SSL_CTX* context) {
   LogError(LOG_OBJ, "[{}] Cannot use {}: {}", kTag, path, OpenSslError());
   return false;
 }
-
-}  // namespace
 
 SslPtr NewRelayClientSession(const std::string& host) {
   SslCtxPtr context = NewContext(TLS_client_method());
@@ -109,7 +108,9 @@ SslPtr NewTunnelServerSession() {
   SslCtxPtr context = NewContext(TLS_server_method());
   if (!context) return nullptr;
   ERR_clear_error();
-  if (!UseGeneratedCertificate(context.get()) && !UseCertificateFile(context.get())) return nullptr;
+  if (!UseGeneratedCertificate(context.get()) &&
+      !UseCertificateFile(context.get(), GetExeDir() + "/QMServer.pem"))
+    return nullptr;
   SSL_CTX_set_num_tickets(context.get(), 0);
   return SslPtr(SSL_new(context.get()));
 }

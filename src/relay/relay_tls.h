@@ -14,3 +14,7 @@ SslPtr NewRelayClientSession(const std::string& host);
 /// one self-signed certificate, made at the first use; "QMServer.pem" beside the program stands
 /// in when that fails.
 SslPtr NewTunnelServerSession();
+
+/// Takes certificate and key from one PEM file. The key may be encrypted with the pass phrase of
+/// the setting "ServerPemPassphrase".
+bool UseCertificateFile(SSL_CTX* context, const std::string& path);

@@ -10,6 +10,9 @@
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <cerrno>
+#include <future>
+#include <thread>
+#include <utility>
 
 #include "base/logger.h"
 #include "base/text.h"
@@ -21,6 +24,31 @@ using std::chrono::steady_clock;
 
 constexpr char kTag[] = "RelayConnection";
 constexpr std::chrono::milliseconds kCancelPeriod(250);
+
+using Endpoints = tcp::resolver::results_type;
+
+/// The system's look-up can take half a minute and cannot be interrupted, so it has a thread that
+/// is left behind when nobody wants the answer any more.
+Endpoints Resolve(const std::string& host, uint16_t port, const std::atomic<bool>& cancelled,
+                  boost::system::error_code& error) {
+  using Answer = std::pair<Endpoints, boost::system::error_code>;
+  std::packaged_task<Answer()> look_up([host, service = std::to_string(port)] {
+    boost::asio::io_context context;
+    Answer answer;
+    answer.first = tcp::resolver(context).resolve(host, service, answer.second);
+    return answer;
+  });
+  auto result = look_up.get_future();
+  std::thread(std::move(look_up)).detach();
+  while (result.wait_for(kCancelPeriod) != std::future_status::ready) {
+    if (!cancelled) continue;
+    error = boost::asio::error::operation_aborted;
+    return {};
+  }
+  Answer answer = result.get();
+  error = answer.second;
+  return answer.first;
+}
 
 /// 0 once connected, else the errno.
 int FinishConnect(int fd, std::chrono::milliseconds limit, const std::atomic<bool>& cancelled) {
@@ -46,9 +74,8 @@ void SetBlocking(int fd, bool blocking) {
 
 UniqueFd ConnectTcp(const std::string& host, uint16_t port, std::chrono::milliseconds limit,
                     const std::atomic<bool>& cancelled) {
-  boost::asio::io_context context;
   boost::system::error_code error;
-  const auto results = tcp::resolver(context).resolve(host, std::to_string(port), error);
+  const Endpoints results = Resolve(host, port, cancelled, error);
   if (error) {
     LogError(LOG_OBJ, "[{}] Failed resolving {}:{}: {}", kTag, host, port, error.message());
     return UniqueFd();

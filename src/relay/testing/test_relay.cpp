@@ -120,8 +120,9 @@ UniqueFd TestRelay::AcceptTcp() {
   return fd;
 }
 
-RelayPeer TestRelay::Accept() {
-  UniqueFd fd = AcceptTcp();
+RelayPeer TestRelay::Accept() { return Accept(AcceptTcp()); }
+
+RelayPeer TestRelay::Accept(UniqueFd fd) {
   if (!fd) return RelayPeer();
   SslPtr session(SSL_new(context_.get()));
   SSL_set_fd(session.get(), fd.get());

@@ -59,6 +59,8 @@ class TestRelay {
   uint16_t port() const { return port_; }
   /// The next link, after its TLS handshake; empty when that fails or none comes within 10 s.
   RelayPeer Accept();
+  /// The TLS handshake on a connection that AcceptTcp gave.
+  RelayPeer Accept(UniqueFd fd);
   /// The next TCP connection, without TLS.
   UniqueFd AcceptTcp();
 
