@@ -21,9 +21,8 @@ class CloudTest : public testing::Test {
   CloudTest() {
     char path[] = "/tmp/backend_test.XXXXXX";
     directory_ = mkdtemp(path);
-    std::filesystem::create_directories(directory_ / "config/ssl");
-    std::filesystem::copy(std::filesystem::path(BACKEND_SOURCE_DIR) / "../crypto/openssl.cnf",
-                          directory_ / "config/ssl");
+    std::filesystem::create_directory(directory_ / "config");
+    std::filesystem::copy(SSL_CONFIG_DIR, directory_ / "config/ssl");
     LIB_CRYPTO::Init(directory_);
     registry_.SetPath(directory_ / "config/global.conf");
     registry_.WriteString("ServerUUID", "dev-1");

@@ -26,9 +26,8 @@ class CryptoTest : public testing::Test {
   CryptoTest() {
     char path[] = "/tmp/crypto_test.XXXXXX";
     directory_ = mkdtemp(path);
-    fs::create_directories(directory_ / "config/ssl");
-    for (const char* name : {"openssl.cnf", "openssl-fips.cnf"})
-      fs::copy(fs::path(CRYPTO_SOURCE_DIR) / name, directory_ / "config/ssl");
+    fs::create_directory(directory_ / "config");
+    fs::copy(SSL_CONFIG_DIR, directory_ / "config/ssl");
     Registry::Instance().SetPath(directory_ / "config/global.conf");
   }
   ~CryptoTest() override { fs::remove_all(directory_); }
