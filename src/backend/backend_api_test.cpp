@@ -11,6 +11,7 @@
 #include "backend/reports.h"
 #include "base/identity.h"
 #include "base/paths.h"
+#include "base/test_kiv_edition.h"
 #include "base/text.h"
 
 namespace {
@@ -128,6 +129,17 @@ TEST_F(BackendApiTest, HeadersNameTheDeviceAndWhatThePolicyAdds) {
                            "Host: gw.quillmere.test:443", "Authorization: Bearer token",
                            "User-Agent: QMS/3.8.2.0 quillmere2 linux", "X-QL-DevUUID: dev-1",
                            "X-A: 1", "X-B: 2", "From: X-A/1,X-B/2"));
+}
+
+TEST_F(BackendApiTest, OnDemandEditionNamesItselfAndItsTeam) {
+  if (!InKivEdition()) return;
+  CBackendApi api("T2:token");
+  EXPECT_EQ(api.GetRelayInfo(http_status_, answer_, "d", "", "chat", "", "", "team"), 0);
+  const auto requests = Requests();
+  ASSERT_EQ(requests.size(), 1U);
+  EXPECT_EQ(requests[0]["query"], "dev_uuid=d&gen=2&category=chat&team_code=team");
+  EXPECT_THAT(requests[0]["headers"],
+              testing::Contains(Json{"User-Agent", "QMS/3.8.2.0 quillmere2 linux KIV"}));
 }
 
 TEST_F(BackendApiTest, AnswersThatAreNone) {

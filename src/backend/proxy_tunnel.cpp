@@ -38,7 +38,7 @@ class Connection {
     if (!authorization.empty()) request += "Proxy-Authorization: " + authorization + "\r\n";
     request += "\r\n";
     head.clear();
-    if (!Send(request) || !ReceiveHead(head)) return 0;
+    if (!Send(request) || !ReceiveUntil("\r\n\r\n", head)) return 0;
     int status = 0;
     if (head.starts_with("HTTP/1.") && head.size() > 12)
       std::from_chars(head.data() + 9, head.data() + 12, status);
@@ -65,17 +65,19 @@ class Connection {
     return true;
   }
 
-  // Byte by byte, because nothing behind the head may be taken from the tunnel.
-  bool ReceiveHead(std::string& head) {
+  // Byte by byte, because nothing behind the end may be taken from the tunnel.
+  bool ReceiveUntil(std::string_view end, std::string& text) {
     char byte;
-    while (!head.ends_with("\r\n\r\n")) {
-      if (head.size() >= kMaxHead || !Wait(POLLIN) || recv(fd_, &byte, 1, 0) != 1) return false;
-      head += byte;
+    while (!text.ends_with(end)) {
+      if (text.size() >= kMaxHead || !Wait(POLLIN) || recv(fd_, &byte, 1, 0) != 1) return false;
+      text += byte;
     }
     return true;
   }
 
   bool SkipBody(const std::string& head);
+  bool SkipChunks();
+  bool Skip(size_t length);
 
   const int fd_;
   std::string target_;
@@ -96,11 +98,38 @@ void ForEachField(const std::string& head, std::string_view name, Use use) {
 
 bool Connection::SkipBody(const std::string& head) {
   size_t length = 0;
+  bool chunked = false;
   ForEachField(head, "Content-Length", [&length](const std::string& value) {
     length = g_ascii_strtoull(value.c_str(), nullptr, 10);
   });
+  ForEachField(head, "Transfer-Encoding", [&chunked](const std::string&) { chunked = true; });
+  return chunked ? SkipChunks() : Skip(length);
+}
+
+/// Chunks "{hexadecimal length}\r\n{data}\r\n", an empty one, then fields up to an empty line.
+bool Connection::SkipChunks() {
+  for (size_t total = 0; total <= kMaxBody;) {
+    std::string line;
+    size_t length = 0;
+    if (!ReceiveUntil("\r\n", line) ||
+        std::from_chars(line.data(), line.data() + line.size(), length, 16).ec != std::errc())
+      return false;
+    if (length == 0) {
+      do {
+        line.clear();
+        if (!ReceiveUntil("\r\n", line)) return false;
+      } while (line != "\r\n");
+      return true;
+    }
+    if (length > kMaxBody || !Skip(length + 2)) return false;
+    total += length;
+  }
+  return false;
+}
+
+bool Connection::Skip(size_t length) {
   char buffer[4096];
-  if (length > kMaxBody) return false;
+  if (length > kMaxBody + 2) return false;
   while (length > 0) {
     const ssize_t size = Wait(POLLIN) ? recv(fd_, buffer, std::min(length, sizeof buffer), 0) : 0;
     if (size <= 0) return false;

@@ -96,11 +96,16 @@ TEST_F(ProxyTest, NtlmTakesNamesAndRefusesOtherAnswers) {
 }
 
 TEST_F(ProxyTest, OpensATunnelAndLeavesItsBytes) {
-  for (const char* scheme : {"", "basic", "ntlm"}) {
-    SCOPED_TRACE(scheme);
-    Answer({{"proxy", scheme}});
+  struct Case {
+    const char* scheme;
+    bool chunked;
+  };
+  for (const Case& c :
+       {Case{"", false}, Case{"basic", false}, Case{"ntlm", false}, Case{"ntlm", true}}) {
+    SCOPED_TRACE(c.scheme);
+    Answer({{"proxy", c.scheme}, {"chunked", c.chunked}});
     UniqueFd fd = Connect();
-    auto setup = std::string(scheme) == "ntlm" ? SetupProxyNTLM : SetupProxyBasic;
+    auto setup = std::string(c.scheme) == "ntlm" ? SetupProxyNTLM : SetupProxyBasic;
     EXPECT_EQ(setup(fd.get(), Account("Password"), "banner.test", 7), 200);
     EXPECT_EQ(ReadAll(fd.get()), "tunnel");
   }

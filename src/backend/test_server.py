@@ -3,7 +3,7 @@
 Answers over HTTPS (for *.quillmere.test) what DIRECTORY/answers.json says, a map from "GET /path"
 to {"status", "body", "headers", "silent"}; "@last" in a body is the path's last element. Every
 request becomes a line of DIRECTORY/requests. The proxy wants the account User:Password, as
-"proxy" in answers.json says: "basic", "ntlm" or neither.
+"proxy" in answers.json says: "basic", "ntlm" or neither; "chunked" is how it then refuses.
 
 Writes both ports to DIRECTORY/ports and ends when its standard input is closed.
 """
@@ -69,9 +69,14 @@ class Proxy(BaseHTTPRequestHandler):
         self.send_response(407)
         for method in methods:
             self.send_header("Proxy-Authenticate", method)
-        self.send_header("Content-Length", "6")
+        if settings().get("chunked"):
+            self.send_header("Transfer-Encoding", "chunked")
+            content = b"3;note=1\r\nden\r\nA\r\nied, sorry\r\n0\r\nX-Trailer: 1\r\n\r\n"
+        else:
+            content = b"denied"
+            self.send_header("Content-Length", str(len(content)))
         self.end_headers()
-        self.wfile.write(b"denied")
+        self.wfile.write(content)
 
     def admitted(self):
         scheme, _, proof = self.headers.get("Proxy-Authorization", "").partition(" ")
