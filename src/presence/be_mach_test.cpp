@@ -1,6 +1,8 @@
 #include "presence/be_mach.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <stdlib.h>
 #include <sys/file.h>
 
@@ -12,6 +14,7 @@
 #include "base/paths.h"
 #include "base/process.h"
 #include "base/registry.h"
+#include "base/test_kiv_edition.h"
 #include "base/unique_fd.h"
 #include "crypto/keyring.h"
 #include "presence/testing/stand_in.h"
@@ -43,10 +46,32 @@ struct Links : PresenceLinks {
   void SetNotification(const std::string& text) override { notification = text; }
   bool SendGUIText(int type, int, const std::string& text) override {
     if (type == GUI_SHARE_TOKEN) shown_code = text;
-    return true;
+    return window;
   }
   void Reconnect() override { ++reconnects; }
   void Stop(bool) override { ++relay_stops; }
+  void SendEvent(ObjEvent* event, bool) override {
+    orders += fmt::format("event {};", event->type);
+  }
+  void DisconnectAll(int reason) override { orders += fmt::format("disconnect {};", reason); }
+  void Redeploy(const std::string& code, bool reset, uint64_t team) override {
+    orders += fmt::format("redeploy {} {} {};", code, reset, team);
+  }
+  int CountActiveSessions() override { return sessions; }
+  std::shared_ptr<WakeOnLanSender> CreateWakeOnLan() override {
+    struct Sender : WakeOnLanSender {
+      explicit Sender(std::string& orders) : orders(orders) {}
+      void Run() override {
+        while (!stop_requested()) std::this_thread::sleep_for(1ms);
+      }
+      void AddRequest(const std::string& ip, int port, const std::string& mac,
+                      const std::string& mask) override {
+        orders += fmt::format("wake {} {} {} {};", ip, port, mac, mask);
+      }
+      std::string& orders;
+    };
+    return std::make_shared<Sender>(orders);
+  }
   void DisconnectSessions(const std::vector<int64_t>& ids, int) override { disconnected = ids; }
   void SetSessionLimits(const SessionLimits& limits) override { remote_limit = limits.remote; }
   RelayInfo GetRelayInfo() override {
@@ -65,6 +90,9 @@ struct Links : PresenceLinks {
   std::atomic<uint32_t> remote_limit = 0;
   SharedText team_name, notification, shown_code;
   std::vector<int64_t> disconnected;
+  std::string orders;  // of the back end, in their order
+  int sessions = 0;
+  bool window = true;  // the desktop program is there
   boost::signals2::signal<void(uid_t, uid_t)> user_change;
 };
 
@@ -119,6 +147,11 @@ class BackendMachTest : public testing::Test {
     return backend_.WaitFor("PUT /servers", before + heartbeats) &&
            Eventually([this] { return links_.connected.load(); }) &&
            mach_->env_.share_code_.Get() == "SECRET1";
+  }
+  void Replace(const std::string& program);
+  std::string Called() {
+    std::ifstream file(directory_ / "called");
+    return {std::istreambuf_iterator<char>(file), {}};
   }
   std::string Setting(const char* key) { return Registry::Instance().ReadString(key); }
 
@@ -304,6 +337,79 @@ TEST_F(BackendMachTest, SignalsLeadToTheirRequests) {
   EXPECT_TRUE(backend_.WaitFor("PUT /user", 2));
 }
 
+/// Puts a program into the test's directory that takes the place of the system's, and tells its
+/// arguments in the file "called".
+void BackendMachTest::Replace(const std::string& program) {
+  const fs::path path = directory_ / program;
+  std::ofstream(path) << "#!/bin/sh\nprintf '%s|' \"$@\" >" << (directory_ / "called.new").string()
+                      << "\nmv " << (directory_ / "called.new").string() << " "
+                      << (directory_ / "called").string() << "\n";
+  fs::permissions(path, fs::perms(0755));
+  SetProcessEnv("PATH", directory_.string() + ":" + GetProcessEnv("PATH").value_or(""));
+  std::vector<std::string> found;
+  System("command -v " + program, &found);
+  ASSERT_EQ(found, std::vector<std::string>{path});
+}
+
+TEST_F(BackendMachTest, OrdersOfThePolicyAreCarriedOut) {
+  ASSERT_NO_FATAL_FAILURE(Replace("reboot"));
+  Json commands = {{"force_disconn", true},
+                   {"upload_log", true},
+                   {"wake_up", {{{"ip_addr", "192.0.2.1"}, {"mac_addr", "0a"}, {"port", "9"}}}},
+                   {"reset_relay", true},
+                   {"redeploy", {{"code", "ABC"}, {"reset", true}, {"team_id", 7}}}};
+  backend_.Answer("PUT /policy", {{"result", 20200}, {"commands", commands}});
+  Start();
+  ASSERT_TRUE(Present(1));
+  EXPECT_EQ(links_.orders,
+            "disconnect 3;event 30;wake 192.0.2.1 9 0a 255.255.255.0;redeploy ABC true 7;");
+  EXPECT_EQ(links_.relay_stops, 1);
+  EXPECT_FALSE(fs::exists(directory_ / "called"));
+
+  // Sessions keep the device from moving to another team, but not from a restart, after which
+  // the process ends so that a new one begins.
+  links_.orders = "";
+  links_.sessions = 1;
+  backend_.Answer(
+      "GET /policy_cmd",
+      {{"result", 20200}, {"commands", {{"reboot", 2}, {"redeploy", {{"code", "ABC"}}}}}});
+  static std::atomic<int> interrupts;
+  interrupts = 0;
+  auto before = signal(SIGINT, [](int) { ++interrupts; });
+  backend_.Answer("DELETE /servers", kOk);
+  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  mach_->Signal(PROSIG_SYS2BE_POLICY_UPDATE, 1);
+  EXPECT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::EXIT; }));
+  EXPECT_TRUE(Eventually([] { return interrupts == 1; }));
+  signal(SIGINT, before);
+  EXPECT_EQ(Called(), "-f|");
+  EXPECT_EQ(links_.orders, "");
+}
+
+TEST_F(BackendMachTest, RmmCodeAloneLogsInUntilTheBackEndTakesItBack) {
+  Registry::Instance().RemoveKey("CloudTeamCode");
+  Registry::Instance().WriteString("rmm_code", "RMM1", "RMM");
+  backend_.Answer("PUT /servers", kShortInterval);
+  backend_.Answer("DELETE /servers", kOk);
+  Start();
+  ASSERT_TRUE(Present());
+  EXPECT_EQ(backend_.Count("GET /team"), 0);
+  Json server = Json::parse(backend_.Requests("POST /servers")[0].body)["server"];
+  EXPECT_EQ(server["rmm"]["rmm_code"], "RMM1");
+  EXPECT_EQ(server["extra_info"]["force_auth_rmm"], 16 | 32);
+
+  backend_.Answer("POST /servers", {{"result", 50000}, {"commands", {{"rm_rmm", true}}}});
+  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  while (backend_.Count("POST /servers") < 2) {
+    mach_->Signal(PROSIG_SYS2BE_INITHB_UPDATE);
+    std::this_thread::sleep_for(10ms);
+  }
+  ASSERT_TRUE(backend_.WaitFor("DELETE /servers"));
+  EXPECT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGIN; }));
+  EXPECT_FALSE(Registry::Instance().HasGroup("RMM"));
+  EXPECT_FALSE(backend_.WaitFor("PUT /user", 2, 1s)) << "nothing is left to log in with";
+}
+
 TEST_F(BackendMachTest, UserDecidesWhetherTheDeviceIsOnline) {
   backend_.Answer("PUT /servers", kShortInterval);
   backend_.Answer("DELETE /servers", kOk);
@@ -315,7 +421,10 @@ TEST_F(BackendMachTest, UserDecidesWhetherTheDeviceIsOnline) {
     mach_->Offline();
     ASSERT_TRUE(backend_.WaitFor("DELETE /servers", round));
     ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGIN; }));
+    int published = backend_.Count("POST /servers");
+    links_.user_change(1000, 0);
     EXPECT_FALSE(backend_.WaitFor("PUT /user", round + 1, 1s));
+    EXPECT_EQ(backend_.Count("POST /servers"), published) << "another user put it back on the list";
     mach_->env_.user_offline_ = false;
     mach_->Online();
   }
@@ -421,17 +530,7 @@ TEST_F(BackendMachTest, RelayLookUp) {
 }
 
 TEST_F(BackendMachTest, OnDemandEditionKeepsItsShareCode) {
-  if (!IsKivEdition()) {  // the program's name makes the edition
-    fs::path kiv = GetExePath() + "_KIV";
-    fs::remove(kiv);
-    fs::create_hard_link(GetExePath(), kiv);
-    std::vector<std::string> output;
-    int status = SystemFull(kiv, {"--gtest_filter=*OnDemandEditionKeepsItsShareCode"}, "", &output);
-    fs::remove(kiv);
-    for (const auto& line : output) puts(line.c_str());
-    EXPECT_EQ(status, 0);
-    return;
-  }
+  if (!InKivEdition()) return;
   backend_.Answer("PUT /servers", kShortInterval);
   Start();
   ASSERT_TRUE(Present());
@@ -446,6 +545,23 @@ TEST_F(BackendMachTest, OnDemandEditionKeepsItsShareCode) {
   EXPECT_TRUE(Eventually([this] { return links_.shown_code.Get() == "SECRET1"; }));
   EXPECT_EQ(backend_.Count("POST /service"), 1);
   EXPECT_GE(links_.reconnects, 2);
+}
+
+TEST_F(BackendMachTest, OnDemandEditionWithoutItsWindowShowsTheCodeAndEndsWithIt) {
+  if (!InKivEdition()) return;
+  ASSERT_NO_FATAL_FAILURE(Replace("zenity"));
+  links_.window = false;
+  static std::atomic<int> terminations;
+  signal(SIGTERM, [](int) { ++terminations; });
+  Start();
+  EXPECT_TRUE(Eventually([] { return terminations == 1; }));
+  EXPECT_THAT(Called(), testing::EndsWith("|--text=" + std::string(23, ' ') +
+                                          "SECRET1\nShare this code with your technician|"));
+  Json server = Json::parse(backend_.Requests("POST /servers")[0].body)["server"];
+  EXPECT_EQ(server["business_team"]["deployed"], false);
+  EXPECT_FALSE(server["business_team"].contains("team_code"));
+  EXPECT_FALSE(server.contains("aes_key"));
+  EXPECT_EQ(backend_.Count("GET /team"), 0);
 }
 
 TEST_F(BackendMachTest, LockedConfigurationCostsNoIdentity) {

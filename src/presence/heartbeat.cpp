@@ -76,20 +76,21 @@ void QMSZorBEStateBESendHBeat::ShowNotification(const Json& notifications) {
     std::string until = JsonToString(JsonMember(notification, "until"));
     LogTrace(LOG_QMF, "[{}] ({}:{}) Notification text = {}, until = {}", kTag, "heartbeat.cpp",
              __LINE__, text, until);
+    time_t end = 0;
+    time_t now = time(nullptr);
+    if (!until.empty() && (!ParseUtc(until, end) || now > end)) {
+      LogDebug(LOG_QMF, "[{}] Notification is outdated!", kTag);
+      continue;
+    }
+    // Before the timer, which may expire at once.
+    mach_.links()->SetNotification(text);
     if (!until.empty()) {
-      time_t end;
-      time_t now = time(nullptr);
-      if (!ParseUtc(until, end) || now > end) {
-        LogDebug(LOG_QMF, "[{}] Notification is outdated!", kTag);
-        continue;
-      }
       time_t ttl = end - now;
       mach_.StartTimer(QMSZorBEMach::TIMER_CLEAR_NOTIFICATION, static_cast<uint64_t>(ttl));
       LogTrace(LOG_QMF,
                "[{}] ({}:{}) TIMER_CLEAR_NOTIFICATION TTL = {} hours, {} minutes, {} seconds", kTag,
                "heartbeat.cpp", __LINE__, ttl / 3600, ttl / 60 % 60, ttl % 60);
     }
-    mach_.links()->SetNotification(text);
     return;
   }
 }

@@ -33,7 +33,8 @@ struct SessionLimits {
 ///
 /// main connects the real ones. A method that nobody overrides is a part that does not
 /// exist. Calls come from the machine's threads and from GLOBAL_ASIO, never with a lock of
-/// the machine held that a call back into it would need.
+/// the machine held that a call back into it would need. The machine cannot end before they
+/// return: long orders get threads of their own.
 class PresenceLinks {
  public:
   virtual ~PresenceLinks() = default;

@@ -174,6 +174,17 @@ int QMSZorBEStateBEPutServInfo::PutServInfo(QMSZorBEMach& mach, BackendCall& cal
 }
 
 void QMSZorBEStateBEPutServInfo::Republish(QMSZorBEMach& mach) {
+  switch (mach.CurrentIndex()) {
+    case QMSZorBEMach::PUT_SERVINFO:
+    case QMSZorBEMach::POLICY:
+    case QMSZorBEMach::SERVICE_TOKEN:
+    case QMSZorBEMach::WAIT_LOGOUT:
+    case QMSZorBEMach::SEND_HBEAT:
+    case QMSZorBEMach::UPDATE_POLICY:
+      break;
+    default:  // logged out: this would put the device back on the list, and a login tells it anyway
+      return;
+  }
   BackendCall call;
   PutServInfo(mach, call);
 }
