@@ -179,7 +179,7 @@ bool ScreenMgr::SwitchBlank(bool on) {
     xcb_.apply_output_gamma(&monitor);
     reached = true;
   }
-  return reached;
+  return reached && !xcb_.has_error();
 }
 
 void ScreenMgr::ArmGiveBack() {

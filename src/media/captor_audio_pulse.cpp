@@ -15,7 +15,6 @@ using std::chrono::milliseconds;
 
 constexpr char kTag[] = "CaptorPulseAudio";
 constexpr char kClientName[] = "Quillmere Remote Streamer";
-constexpr char kSinkKey[] = "PulseAudioSinkIdx";
 
 constexpr int kJoinLimit = 3000;  // ms
 constexpr milliseconds kRequestLimit(3000);
@@ -67,7 +66,7 @@ int CaptorAudioPulseAudio::Stop() {
   constexpr int kNeverStarted = -5;
   if (Join(kJoinLimit) == kNeverStarted) {
     Disconnect();
-    RemoveMutingSink();
+    Unmute();
   }
   return 0;
 }
@@ -91,7 +90,7 @@ void CaptorAudioPulseAudio::Run() {
   }
   LogInfo(LOG_OBJ, "[{}] Thread stopping...", kTag);
   Disconnect();
-  RemoveMutingSink();
+  Unmute();
 }
 
 bool CaptorAudioPulseAudio::Connect() {
@@ -100,38 +99,16 @@ bool CaptorAudioPulseAudio::Connect() {
     LogError(LOG_QMF, "[{}] PulseAudio::Instance().SetEnvironmentVariables() failed", kTag);
     return false;
   }
-  RemoveMutingSink();
-  if (Registry::Instance().ReadBool("MuteServerAudio") && !MuteServer()) return false;
+  Unmute();
+  muting_ = Registry::Instance().ReadBool("MuteServerAudio");
+  if (muting_ && !PulseAudio::Instance().Mute()) return false;
   if (ConnectContext() && FindMonitorSource() && StartRecording()) return true;
   Disconnect();
   return false;
 }
 
-bool CaptorAudioPulseAudio::MuteServer() {
-  PulseAudio& server = PulseAudio::Instance();
-  muting_sink_ = server.LoadSink();
-  if (muting_sink_ == 0) {
-    LogError(LOG_OBJ, "[{}] Failed to create null sink", kTag);
-    return false;
-  }
-  if (!Registry::Instance().WriteUint64(kSinkKey, muting_sink_)) {
-    LogError(LOG_OBJ, "[{}] Failed to write PulseAudioNullSinkIdx", kTag);
-    return false;
-  }
-  const std::string name = server.FindSink(muting_sink_);
-  if (!server.SetDefaultSink(name)) {
-    LogError(LOG_OBJ, "[{}] Failed to set null sink as default", kTag);
-    return false;
-  }
-  server.MoveSinkInputs();
-  return true;
-}
-
-void CaptorAudioPulseAudio::RemoveMutingSink() {
-  if (muting_sink_ == 0) return;
-  PulseAudio::Instance().DeleteSink();
-  Registry::Instance().RemoveKey(kSinkKey);
-  muting_sink_ = 0;
+void CaptorAudioPulseAudio::Unmute() {
+  if (std::exchange(muting_, false)) PulseAudio::Instance().Unmute();
 }
 
 bool CaptorAudioPulseAudio::ConnectContext() {

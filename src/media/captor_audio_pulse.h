@@ -40,8 +40,7 @@ class CaptorAudioPulseAudio : public CaptorAudio, public CBaseThread {
   bool FindMonitorSource();
   bool StartRecording();
   void Disconnect();
-  bool MuteServer();
-  void RemoveMutingSink();
+  void Unmute();
 
   /// Runs the loop until `done`. False when the server fails, the time runs out or the captor is
   /// to stop.
@@ -68,8 +67,8 @@ class CaptorAudioPulseAudio : public CaptorAudio, public CBaseThread {
   std::string default_sink_;
   std::string monitor_source_;
   uint32_t source_rate_ = 0;
-  bool restart_ = false;      // a new stream plays on the host
-  uint64_t muting_sink_ = 0;  // its module
+  bool restart_ = false;  // a new stream plays on the host
+  bool muting_ = false;   // PulseAudio::Mute was called
   Clock::time_point deliver_from_;
   std::chrono::milliseconds skip_{1000};  // at the start of the next stream
 };

@@ -18,6 +18,7 @@ namespace {
 
 constexpr char kTag[] = "PulseAudio";
 constexpr char kSinkName[] = "Quillmere-Streamer";
+constexpr char kSinkKey[] = "PulseAudioSinkIdx";
 constexpr char kSourceName[] = "Quillmere-Vitrual-Audio-Device";  // viewers' users know it so
 
 const char* Outcome(bool done) { return done ? "succeeded" : "failed"; }
@@ -42,6 +43,8 @@ uint64_t LoadModule(std::vector<std::string> arguments) {
   std::vector<std::string> output;
   return Pactl(std::move(arguments), &output) && !output.empty() ? Number(output.front()) : 0;
 }
+
+bool UnloadModule(uint64_t module) { return Pactl({"unload-module", std::to_string(module)}); }
 
 struct Device {
   std::string name;
@@ -111,6 +114,40 @@ std::map<std::string, std::string> PulseAudio::GetServerInfo() {
   return info;
 }
 
+bool PulseAudio::Mute() {
+  std::lock_guard lock(mute_mutex_);
+  ++muting_;
+  Registry& registry = Registry::Instance();
+  // Another captor may have made it; the server may have lost it since.
+  std::string name = FindSink(registry.ReadUint64(kSinkKey));
+  if (name.empty()) {
+    const uint64_t module = LoadSink();
+    if (module == 0) {
+      LogError(LOG_OBJ, "[{}] Failed to create null sink", kTag);
+      return false;
+    }
+    if (!registry.WriteUint64(kSinkKey, module)) {
+      LogError(LOG_OBJ, "[{}] Failed to write PulseAudioNullSinkIdx", kTag);
+      UnloadModule(module);
+      return false;
+    }
+    name = FindSink(module);
+  }
+  if (!SetDefaultSink(name)) {
+    LogError(LOG_OBJ, "[{}] Failed to set null sink as default", kTag);
+    return false;
+  }
+  MoveSinkInputs();
+  return true;
+}
+
+void PulseAudio::Unmute() {
+  std::lock_guard lock(mute_mutex_);
+  if (--muting_ > 0) return;
+  DeleteSink();
+  Registry::Instance().RemoveKey(kSinkKey);
+}
+
 uint64_t PulseAudio::LoadSink() {
   const uint64_t module = LoadModule(
       {is_pipewire_ ? "module-pipe-sink" : "module-null-sink", "format=s16le", "rate=44100",
@@ -130,9 +167,9 @@ std::string PulseAudio::FindSink(uint64_t module) {
 }
 
 bool PulseAudio::DeleteSink() {
-  const uint64_t module = Registry::Instance().ReadUint64("PulseAudioSinkIdx");
+  const uint64_t module = Registry::Instance().ReadUint64(kSinkKey);
   if (module == 0) return false;
-  const bool done = Pactl({"unload-module", std::to_string(module)});
+  const bool done = UnloadModule(module);
   LogInfo(LOG_OBJ, "[{}] Delete sink \"{}\" (idx = {}) {}", kTag, kSinkName, module, Outcome(done));
   return done;
 }
@@ -140,7 +177,7 @@ bool PulseAudio::DeleteSink() {
 bool PulseAudio::UnloadAll(const char* list, const char* kind, const std::string& name) {
   bool any = false;
   for (const Device& device : ListDevices(list, name)) {
-    const bool done = Pactl({"unload-module", std::to_string(device.module)});
+    const bool done = UnloadModule(device.module);
     any |= done;
     LogInfo(LOG_OBJ, "[{}] Delete {} \"{}\" (owner_module = {}) {}", kTag, kind, device.name,
             device.module, Outcome(done));

@@ -24,6 +24,12 @@ class PulseAudio {
   /// service run by root needs it. False when there is no user or no server.
   bool SetEnvironmentVariables();
 
+  /// Silences the host: what plays goes into a sink that nobody hears but those who record it.
+  /// All captors share that sink. Each call, also a failed one, takes a call of Unmute; the last
+  /// of these gives the sound back.
+  bool Mute();
+  void Unmute();
+
   /// The sink for muted hosts.
   uint64_t LoadSink();
   std::string FindSink(uint64_t module);
@@ -53,6 +59,8 @@ class PulseAudio {
   bool UnloadAll(const char* list, const char* kind, const std::string& name);
 
   std::mutex environment_mutex_;  // one change of the environment at a time
+  std::mutex mute_mutex_;         // held while muting or giving back; guards muting_
+  int muting_ = 0;                // captors that want the host silent
   std::atomic<bool> is_pipewire_ = false;
   std::atomic<int64_t> source_creater_ = 0;
 };

@@ -14,6 +14,7 @@
 #include "base/process.h"
 #include "base/registry.h"
 #include "base/test_dir.h"
+#include "media/captor_audio_pulse.h"
 #include "media/celt.h"
 #include "media/media_mgr.h"
 #include "media/pulse_audio.h"
@@ -159,6 +160,15 @@ TEST_F(SoundTest, MutedHostIsHeardByTheViewerOnly) {
   EXPECT_EQ(sinks(), 2u);
   const uint64_t module = Registry::Instance().ReadUint64("PulseAudioSinkIdx");
   EXPECT_EQ(PulseAudio::Instance().FindSink(module), "Quillmere-Streamer");
+
+  // A second viewer changes nothing for the first, whoever of them leaves.
+  CaptorAudioPulseAudio second;
+  EXPECT_EQ(second.Init(), 0);
+  EXPECT_EQ(sinks(), 2u);
+  second.Stop();
+  EXPECT_EQ(sinks(), 2u);
+  EXPECT_EQ(Registry::Instance().ReadUint64("PulseAudioSinkIdx"), module);
+
   media_->Stop();
   EXPECT_EQ(sinks(), 1u);
   EXPECT_FALSE(Registry::Instance().HasKey("PulseAudioSinkIdx"));

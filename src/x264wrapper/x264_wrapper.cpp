@@ -55,6 +55,7 @@ namespace {
 x264_param_t MakeParams(const tQMx264Conf& conf) {
   x264_param_t p;
   x264_param_default(&p);
+  p.i_log_level = X264_LOG_ERROR;  // its standard error is the caller's
   p.i_threads = p.b_sliced_threads && getNumCores() > 1 ? 2 : 1;
   p.i_sync_lookahead = 0;
   p.i_width = conf.width;
