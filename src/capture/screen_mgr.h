@@ -16,11 +16,11 @@
 
 #include "base/boost_asio.h"
 #include "capture/input_lock.h"
-#include "datachannel/item_channel.h"
 #include "capture/keyboard_map.h"
 #include "capture/monitor_info.h"
 #include "capture/screen_timer.h"
 #include "capture/xcb.h"
+#include "datachannel/item_channel.h"
 #include "desktop/session.h"
 
 /// What the screen manager needs from the parts above it. main fills it before it makes the
@@ -108,7 +108,8 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   /// Data channels that are told of the monitors, by session handle. Null removes one.
   void AddDataChannel(int32_t session, std::shared_ptr<ItemChannel> channel);
   void RemoveDataChannel(int32_t session);
-  /// Sends "MMI.DAT" to all of them; takes 0.3 s to 3 s for each.
+  /// Sends "MMI.DAT" to all of them; takes 0.3 s to 3 s for each. While one call does that, others
+  /// return at once: it then sends the newest list.
   void SendMonitorInfoFile();
 
   // Resolution of the active monitor.
@@ -173,6 +174,7 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   };
   /// Whose desktop this is.
   Owner GetOwner() const;
+  void SendMonitorInfo(int32_t session, const ItemChannel& channel, const std::string& json);
   /// The entry that viewers chose; in multi-window mode the one that stands for all.
   bool GetWatchedEntry(MonitorInfo* monitor) const;
 
@@ -232,6 +234,8 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   size_t physical_monitor_count_ = 0;
   std::string active_monitor_key_;
   std::map<int32_t, std::shared_ptr<ItemChannel>> data_channels_;
+  bool sending_info_ = false;   // a thread is in SendMonitorInfoFile
+  bool info_outdated_ = false;  // that thread must send it once more
   // Written under monitor_mutex_, read without it.
   std::atomic<uint32_t> primary_monitor_ = 0;
   std::atomic<uint32_t> active_monitor_ = 0;

@@ -121,6 +121,29 @@ TEST_F(ScreenMgrTest, ViewersAreToldOfTheMonitors) {
   EXPECT_EQ(without->Item(), "");
 }
 
+TEST_F(ScreenMgrTest, ManySwitchesSendOnlyTheNewestList) {
+  auto server = XServer::Dummy(2);
+  auto screen = MakeScreen();
+  int sent = 0;
+  std::string last;
+  auto channel = std::make_shared<ItemChannel>();
+  channel->features = FEATURE_DATA_CHANNEL | FEATURE_FILE_TRANSFER_2;
+  channel->push = [&](const std::string& path, auto) {
+    std::ifstream file(path, std::ios::binary);
+    last.assign(std::istreambuf_iterator<char>(file), {});
+    std::filesystem::remove(path);
+    if (++sent > 1) return;
+    for (int id : {2, 1, 2}) {
+      screen->SetActiveMonitorWithId(id);
+      screen->SendMonitorInfoFile();
+    }
+  };
+  screen->AddDataChannel(1, channel);
+  screen->SendMonitorInfoFile();
+  EXPECT_EQ(sent, 2);
+  EXPECT_NE(last.find(R"({"active":1,"id":2,)"), std::string::npos);
+}
+
 TEST_F(ScreenMgrTest, ListFollowsTheMonitors) {
   auto server = XServer::Dummy(2);
   std::atomic<int> switches = 0;

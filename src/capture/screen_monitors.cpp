@@ -1,6 +1,6 @@
 // The screen manager's list of monitors, and the file that tells viewers of it.
 #include <algorithm>
-#include <thread>
+#include <utility>
 
 #include "base/json.h"
 #include "base/logger.h"
@@ -244,39 +244,52 @@ std::string ScreenMgr::MonitorInfoJson() const {
 }
 
 void ScreenMgr::SendMonitorInfoFile() {
-  std::map<int32_t, std::shared_ptr<ItemChannel>> channels;
-  std::string json;
   {
     std::lock_guard lock(monitor_mutex_);
-    if (data_channels_.empty()) return;
-    channels = data_channels_;
-    json = MonitorInfoJson();
+    info_outdated_ = true;
+    if (std::exchange(sending_info_, true)) return;
   }
-  LogInfo(LOG_QMF, "[{}] Sending {}", kTag, json);
-  for (const auto& [session, channel] : channels) {
-    if (!(channel->features & FEATURE_DATA_CHANNEL)) {
-      LogDebug(LOG_QMF, "[{}]  [{}] Skip sending {}, client does not support data channel", kTag,
-               session, kInfoFile);
-      continue;
+  for (;;) {
+    std::map<int32_t, std::shared_ptr<ItemChannel>> channels;
+    std::string json;
+    {
+      std::lock_guard lock(monitor_mutex_);
+      if (!std::exchange(info_outdated_, false) || data_channels_.empty() || stop_) {
+        sending_info_ = false;
+        return;
+      }
+      channels = data_channels_;
+      json = MonitorInfoJson();
     }
-    const std::string path =
-        WriteItemFile(kInfoFile, ITEM_MONITORS, channel->features & FEATURE_FILE_TRANSFER_2, json);
-    if (path.empty()) {
-      LogError(LOG_QMF, "[{}] Failed to write {}", kTag, kInfoFile);
-      continue;
-    }
-    if (!(channel->features & FEATURE_DATA_CHANNEL_ACK)) {
-      channel->push(path, nullptr);
-      std::this_thread::sleep_for(kSendPause);
-      continue;
-    }
-    auto progress = std::make_shared<std::atomic<uint8_t>>(0);
-    channel->push(path, progress);
-    const auto limit = std::chrono::steady_clock::now() + kAckLimit;
-    while (*progress < 100 && std::chrono::steady_clock::now() < limit)
-      std::this_thread::sleep_for(10ms);
-    if (*progress < 100) LogError(LOG_QMF, "[{}]  [{}] Timeout sending {}", kTag, session, path);
+    LogInfo(LOG_QMF, "[{}] Sending {}", kTag, json);
+    for (const auto& [session, channel] : channels) SendMonitorInfo(session, *channel, json);
   }
+}
+
+void ScreenMgr::SendMonitorInfo(int32_t session, const ItemChannel& channel,
+                                const std::string& json) {
+  if (!(channel.features & FEATURE_DATA_CHANNEL)) {
+    LogDebug(LOG_QMF, "[{}]  [{}] Skip sending {}, client does not support data channel", kTag,
+             session, kInfoFile);
+    return;
+  }
+  const std::string path =
+      WriteItemFile(kInfoFile, ITEM_MONITORS, channel.features & FEATURE_FILE_TRANSFER_2, json);
+  if (path.empty()) {
+    LogError(LOG_QMF, "[{}] Failed to write {}", kTag, kInfoFile);
+    return;
+  }
+  if (!(channel.features & FEATURE_DATA_CHANNEL_ACK)) {
+    channel.push(path, nullptr);
+    Sleep(kSendPause);
+    return;
+  }
+  auto progress = std::make_shared<std::atomic<uint8_t>>(0);
+  channel.push(path, progress);
+  const auto limit = std::chrono::steady_clock::now() + kAckLimit;
+  while (*progress < 100 && std::chrono::steady_clock::now() < limit)
+    if (!Sleep(10ms)) return;
+  if (*progress < 100) LogError(LOG_QMF, "[{}]  [{}] Timeout sending {}", kTag, session, path);
 }
 
 float GetScaleRatio(int source_width, int source_height, int target_width, int target_height,
