@@ -72,6 +72,15 @@ class TunnelTest : public testing::Test {
     return relay_->Receive();
   }
 
+  /// A viewer at its public address, with the tunnel ready for data.
+  std::unique_ptr<QuicViewer> OpenTunnel() {
+    auto viewer = MakeViewer();
+    EXPECT_TRUE(StartHost());
+    Bind(false, true, viewer->port());
+    EXPECT_TRUE(viewer->Connect() && Send(*viewer, Frame(TLV_ZEPAMSG, "hello")) && Ready());
+    return viewer;
+  }
+
   bool Ready() { return reports_->ready.get_future().wait_for(10s) == std::future_status::ready; }
   bool Lost(std::chrono::milliseconds limit = 10s) {
     return reports_->lost.get_future().wait_for(limit) == std::future_status::ready;
@@ -282,13 +291,9 @@ TEST_F(TunnelTest, TakesAChannelOverFromTheRelay) {
 }
 
 TEST_F(TunnelTest, LosesNothingOnALossyPath) {
-  auto viewer = MakeViewer();
-  ASSERT_TRUE(StartHost());
-  Bind(false, true, viewer->port());
-  ASSERT_TRUE(viewer->Connect());
-  ASSERT_TRUE(Send(*viewer, Frame(TLV_ZEPAMSG, "hello")));
-  ASSERT_TRUE(Ready());
+  const auto viewer = OpenTunnel();
   const auto link = tunnel_->OpenDataLink();
+  ASSERT_TRUE(link);
   viewer->LoseEvery(20);
 
   std::string expected;
@@ -317,13 +322,9 @@ TEST_F(TunnelTest, LosesNothingOnALossyPath) {
 
 /// An upload that nobody reads is held back, while everything else goes on.
 TEST_F(TunnelTest, HoldsBackAViewerWhoseDataIsNotRead) {
-  auto viewer = MakeViewer();
-  ASSERT_TRUE(StartHost());
-  Bind(false, true, viewer->port());
-  ASSERT_TRUE(viewer->Connect());
-  ASSERT_TRUE(Send(*viewer, Frame(TLV_ZEPAMSG, "hello")));
-  ASSERT_TRUE(Ready());
+  const auto viewer = OpenTunnel();
   const auto link = tunnel_->OpenDataLink();
+  ASSERT_TRUE(link);
 
   constexpr size_t kBlock = 60000;
   constexpr size_t kBlocks = 1300;  // 78 MB
@@ -353,13 +354,9 @@ TEST_F(TunnelTest, HoldsBackAViewerWhoseDataIsNotRead) {
 }
 
 TEST_F(TunnelTest, RefusesFramesThatDontFit) {
-  auto viewer = MakeViewer();
-  ASSERT_TRUE(StartHost());
-  Bind(false, true, viewer->port());
-  ASSERT_TRUE(viewer->Connect());
-  ASSERT_TRUE(Send(*viewer, Frame(TLV_ZEPAMSG, "hello")));
-  ExpectWorks(*viewer);
+  const auto viewer = OpenTunnel();
   const auto link = tunnel_->OpenDataLink();
+  ASSERT_TRUE(link);
   const std::string data(kTlvMaxPayload + 1, 'x');
   EXPECT_EQ(link->SendTlvData(TLV_VIDEO1, data.data(), data.size()), -1);
   EXPECT_EQ(link->SendTlvData(TLV_VIDEO1, data.data(), 0), -1);

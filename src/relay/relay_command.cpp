@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "backend/curl_command.h"
+#include "base/base_thread.h"
 #include "base/boost_asio.h"
 #include "base/identity.h"
 #include "base/logger.h"
@@ -37,7 +38,9 @@ int64_t Seconds(std::chrono::nanoseconds duration) {
 class RelayCommand::Core : public std::enable_shared_from_this<Core> {
  public:
   Core(std::shared_ptr<RelayBackend> backend, const RelayTimes& times)
-      : backend_(std::move(backend)), times_(times) {}
+      : backend_(std::move(backend)), times_(times) {
+    Post([interrupt = interrupt_] { interrupt.Adopt(); });
+  }
 
   void Reconnect();
   void Stop(bool restart);
@@ -101,6 +104,7 @@ class RelayCommand::Core : public std::enable_shared_from_this<Core> {
   std::mutex shutdown_mutex_;  // one ShutdownRelay at a time
 
   BackendNotifications notifications_{backend_};
+  InterruptFlag interrupt_;  // ends requests to the back end at shutdown
 
   const std::shared_ptr<BoostAsio> pool_ = std::make_shared<BoostAsio>("RELAY_CMD", 1);
   const std::shared_ptr<ZoneSurvey> survey_ = std::make_shared<ZoneSurvey>(pool_, times_);
@@ -162,6 +166,7 @@ void RelayCommand::Core::StopNow(bool restart) {
 }
 
 void RelayCommand::Core::Shutdown() {
+  interrupt_.Set();
   Stop(false);
   pool_->ForceStop(5);
   pool_->Join();

@@ -15,6 +15,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/base_thread.h"
 #include "base/boost_asio.h"
 #include "base/registry.h"
 #include "relay/session_admission.h"
@@ -60,6 +61,9 @@ class FakeBackend : public RelayBackend, public Watched {
     info.zone_relay_mappings_ = zone_urls;
     int result = 20200;
     Set([&] { result = ++requests <= refusals ? 0 : 20200; });
+    const auto deadline = steady_clock::now() + 10s;
+    while (silent && !ThreadInterrupted() && steady_clock::now() < deadline)
+      std::this_thread::sleep_for(10ms);
     return result;
   }
   bool InternetReachable() override { return false; }
@@ -77,6 +81,7 @@ class FakeBackend : public RelayBackend, public Watched {
   uint16_t port = 0;
   std::map<std::string, std::string> zone_urls;
   int refusals = 0;
+  bool silent = false;
   std::atomic<int> state = kWaitLogout;
   int requests = 0;
   bool connected = false;
@@ -251,6 +256,16 @@ TEST_F(RelayCommandTest, StopsAndStartsAgain) {
   EXPECT_TRUE(peer.WaitForClose());
   EXPECT_TRUE(NextLink());
   EXPECT_EQ(backend->Read(backend->requests), 3);
+}
+
+TEST_F(RelayCommandTest, EndsWhileTheBackendIsSilent) {
+  backend->silent = true;
+  auto command = std::make_unique<RelayCommand>(backend, times);
+  command->Reconnect();
+  ASSERT_TRUE(backend->Wait([this] { return backend->requests == 1; }));
+  const auto start = steady_clock::now();
+  command.reset();
+  EXPECT_LT(steady_clock::now() - start, 2s);
 }
 
 TEST_F(RelayCommandTest, PassesNotificationsOn) {

@@ -120,6 +120,10 @@ bool RelayConnection::ConnectWebSocket() {
     LogError(LOG_OBJ, "[{}] scheme is not \"wss\"", kTag);
     return false;
   }
+  if (!url->has_authority()) {
+    LogError(LOG_OBJ, "[{}] No authority", kTag);
+    return false;
+  }
   const std::string host(url->host_address());
   if (host.empty()) {
     LogError(LOG_OBJ, "[{}] No host address", kTag);
@@ -193,7 +197,7 @@ bool RelayConnection::on_recv(std::span<const std::byte> bytes) {
   });
   if (result == FrameCutter::Result::Stopped) return true;
   if (result == FrameCutter::Result::BadTag) {
-    LogError(LOG_OBJ, "[{}] [{}] on_recv() invalid tag", kTag, id());
+    LogError(LOG_OBJ, "[{}] [{}] on_recv() invalid tag {:#x}", kTag, id(), cutter_.bad_tag());
   } else if (tlv_buffers_.WaitForRoom()) {
     return false;
   } else {
@@ -205,11 +209,15 @@ bool RelayConnection::on_recv(std::span<const std::byte> bytes) {
 
 ssize_t RelayConnection::Send(const void* data, size_t size) {
   auto stream = this->stream();
-  const char* problem = !stream || !stream->IsOpen() ? "not connected"
-                        : !data || size == 0         ? "no data"
-                        : size > kTlvMaxPayload      ? "too much data"
-                                                     : nullptr;
-  if (problem) {
+  std::string problem;
+  if (!stream || !stream->IsOpen()) {
+    problem = "not connected";
+  } else if (!data || size == 0) {
+    problem = "no data";
+  } else if (size > kTlvMaxPayload) {
+    problem = fmt::format("buffer size {} exceeds {}", size, kTlvMaxPayload);
+  }
+  if (!problem.empty()) {
     LogError(LOG_OBJ, "[{}] [{}][{}] Send() failed: {}", kTag, id(), transport_name(), problem);
     return -1;
   }

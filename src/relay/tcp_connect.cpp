@@ -50,6 +50,21 @@ Endpoints Resolve(const std::string& host, uint16_t port, const std::atomic<bool
   return answer.first;
 }
 
+/// Small writes leave at once. A relay that vanished without a word is noticed after two minutes,
+/// also while nobody has anything to send.
+bool SetOptions(int fd) {
+  const struct {
+    int level, name, value;
+  } options[] = {{IPPROTO_TCP, TCP_NODELAY, 1},
+                 {SOL_SOCKET, SO_KEEPALIVE, 1},
+                 {IPPROTO_TCP, TCP_KEEPIDLE, 60},
+                 {IPPROTO_TCP, TCP_KEEPINTVL, 15},
+                 {IPPROTO_TCP, TCP_KEEPCNT, 4}};
+  for (const auto& [level, name, value] : options)
+    if (setsockopt(fd, level, name, &value, sizeof value) != 0) return false;
+  return true;
+}
+
 /// 0 once connected, else the errno.
 int FinishConnect(int fd, std::chrono::milliseconds limit, const std::atomic<bool>& cancelled) {
   const auto deadline = steady_clock::now() + limit;
@@ -88,9 +103,8 @@ UniqueFd ConnectTcp(const std::string& host, uint16_t port, std::chrono::millise
     if (result == EINPROGRESS) result = FinishConnect(fd.get(), limit, cancelled);
     if (result == 0) {
       LogDebug(LOG_OBJ, "[{}] [{}] Connected {}:{}", kTag, fd.get(), address, port);
-      const int on = 1;
-      if (setsockopt(fd.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on) == 0) return fd;
-      LogError(LOG_OBJ, "[{}] setsockopt() for TCP_NODELAY failed: {}", kTag, ErrnoToString(errno));
+      if (SetOptions(fd.get())) return fd;
+      LogError(LOG_OBJ, "[{}] setsockopt() failed: {}", kTag, ErrnoToString(errno));
       return UniqueFd();
     }
     if (result == ECANCELED) return UniqueFd();

@@ -33,8 +33,10 @@ class FrameCutter {
         bytes = Collect(bytes);
         frame = partial_;
       }
-      if (known_tags_only_ && *TlvTagName(static_cast<uint8_t>(frame[0])) == 0)
+      if (known_tags_only_ && *TlvTagName(static_cast<uint8_t>(frame[0])) == 0) {
+        bad_tag_ = static_cast<uint8_t>(frame[0]);
         return Result::BadTag;
+      }
       if (frame.size() < kTlvHeaderSize || frame.size() < FrameSize(frame.data())) continue;
       const bool stop = deliver(static_cast<TLV_TAG>(frame[0]), frame.data() + kTlvHeaderSize,
                                 frame.size() - kTlvHeaderSize);
@@ -43,6 +45,9 @@ class FrameCutter {
     }
     return Result::More;
   }
+
+  /// The one that ended the stream.
+  unsigned bad_tag() const { return bad_tag_; }
 
  private:
   static size_t FrameSize(const std::byte* header) {
@@ -61,4 +66,5 @@ class FrameCutter {
 
   const bool known_tags_only_;
   std::vector<std::byte> partial_;
+  uint8_t bad_tag_ = 0;
 };
