@@ -87,6 +87,7 @@ int FiniteMach::Work() {
 void FiniteMach::Transition(int to) {
   if (!State(to)) return;
   if (MachState* left = State(current_)) CleanUp(left);
+  ++steps_;
 
   for (size_t failures = 0; State(to);) {
     current_ = to;  // signals must reach the state that waits in Redirect

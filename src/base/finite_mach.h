@@ -70,6 +70,8 @@ class FiniteMach {
   void DeliverSignal(MachSignal* signal);
 
   int CurrentIndex() const { return current_; }
+  /// How many codes led somewhere: grows also when a state is entered again.
+  uint64_t Steps() const { return steps_; }
   std::string CurrentStateName() const;
   bool IsRunning() const { return running_; }
   std::string Name() const { return name_; }
@@ -84,6 +86,7 @@ class FiniteMach {
   const std::string name_;
   std::vector<std::unique_ptr<MachState>> states_;  // fixed once the machine runs
   std::atomic<int> current_ = -1;
+  std::atomic<uint64_t> steps_ = 0;
   std::atomic<bool> running_ = false;
   std::mutex mutex_;  // guards codes_ and stopped_
   std::condition_variable posted_;

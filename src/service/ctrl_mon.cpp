@@ -45,12 +45,14 @@ void CtrlMon::Stop() {
 
 void CtrlMon::Run() {
   SetThreadName("CtrlMon");
-  int last = -1, polls = 0;
+  State last{.index = -1};
+  int polls = 0;
   std::unique_lock lock(mutex_);
   while (!stopped_.wait_for(lock, poll_, [this] { return stop_; })) {
     State state = read_();
-    polls = state.index == last && !MayStay(state.index) ? polls + 1 : 0;
-    last = state.index;
+    const bool moved = state.index != last.index || state.step != last.step;
+    polls = moved || MayStay(state.index) ? 0 : polls + 1;
+    last = state;
     if (polls == kBlocks)
       LogWarning(LOG_QMF, "[{}] The back-end machine blocks in state {}", kTag, state.name);
     if (polls <= kHangs) continue;

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <cstdint>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -15,6 +16,7 @@ class CtrlMon {
   struct State {
     int index = 0;
     std::string name;
+    uint64_t step = 0;  // another one: the machine moved, if only to try the same again
   };
 
   /// `read` gives the machine's present state. Tests take a shorter poll and another end.

@@ -89,7 +89,8 @@ ScreenHooks MakeScreenHooks(const std::shared_ptr<CControlManager>& controller) 
 ServiceProcess::ServiceProcess()
     // A pool of its own, so that a back end that hangs holds up session reports only.
     : session_pool_(std::make_shared<BoostAsio>("SESSION", 2)), ctrl_mon_([this] {
-        return CtrlMon::State{parts_.backend->CurrentIndex(), parts_.backend->CurrentStateName()};
+        return CtrlMon::State{parts_.backend->CurrentIndex(), parts_.backend->CurrentStateName(),
+                              parts_.backend->Steps()};
       }) {
   parts_.backend = std::make_unique<QMSZorBEMach>(QMSZorBEMach::STATE_COUNT, GLOBAL_ASIO);
   parts_.relay = std::make_unique<RelayCommand>(std::make_shared<RelayLinks>(parts_));

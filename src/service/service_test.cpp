@@ -191,16 +191,21 @@ TEST_F(DispatchTest, InstallsOnlyThePackageThatWasOffered) {
 
 TEST(CtrlMon, RestartsAServiceWhoseBackEndHangs) {
   std::atomic<int> state = QMSZorBEMach::WAIT_LOGOUT, reads = 0, restarts = 0;
+  std::atomic<bool> retries = false;
   CtrlMon monitor(
       [&] {
         ++reads;
-        return CtrlMon::State{state, "state"};
+        return CtrlMon::State{state, "state", retries ? reads / 40u : 0u};
       },
       1ms, [&] { ++restarts; });
   monitor.Start();
   while (reads < 200) std::this_thread::sleep_for(1ms);
   EXPECT_EQ(restarts, 0) << "it may stay there";
+  retries = true;
   state = QMSZorBEMach::LOGIN;
+  for (int before = reads; reads < before + 200;) std::this_thread::sleep_for(1ms);
+  EXPECT_EQ(restarts, 0) << "slow requests are no hang";
+  retries = false;
   int before = reads;
   while (restarts == 0) std::this_thread::sleep_for(1ms);
   EXPECT_GE(reads - before, 61);
