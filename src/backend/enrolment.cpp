@@ -1,7 +1,5 @@
 #include "backend/enrolment.h"
 
-#include <unistd.h>
-
 #include <cstdio>
 
 #include "backend/backend_api.h"
@@ -75,9 +73,7 @@ int RequestPermission(const Json& permission) {
 }
 
 std::string ComputerName(const Json& name) {
-  char host[256] = {};
-  gethostname(host, sizeof host - 1);
-  const std::string current = Registry::Instance().ReadString("CloudComputerName", host);
+  const std::string current = GetComputerName();
   const std::string given = JsonToString(JsonMember(name, "setting"));
   if (given.empty()) return current;
   return JsonToString(JsonMember(name, "prefix")) == "1" ? given + " - " + current : given;

@@ -1,7 +1,5 @@
 #include "presence/login.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "backend/backend_api.h"
@@ -18,12 +16,6 @@
 #include "presence/capabilities.h"
 
 namespace {
-
-std::string HostName() {
-  char name[128] = {};
-  gethostname(name, sizeof name - 1);
-  return name;
-}
 
 std::string LowerCase(std::string text) {
   for (char& c : text) c = static_cast<char>(tolower(static_cast<unsigned char>(c)));
@@ -71,19 +63,14 @@ void QMSZorBEMach::StartTokenTimer(int id, const Json& ttl) {
 int QMSZorBEMach::VerifyUser(bool renewal) {
   std::string email, password;
   LoginAccount(env_, email, password);
-  if (env_.code_login_) {
-    std::string name = Registry::Instance().ReadString("CloudComputerName");
-    env_.computer_name_ = UriEscape(name.empty() ? HostName() : name);
-  } else {
-    env_.password_ = Registry::Instance().ReadCloudUserPwd();
-  }
+  if (!env_.code_login_) env_.password_ = Registry::Instance().ReadCloudUserPwd();
   std::string cipher_text;
   int key_id = EncryptWithSessionKey(UriEscape(password), cipher_text);
 
   BackendCall call;
   CBackendApi().VerifyUser(
       call.http_status, call.answer, UriEscape(email), UriEscape(cipher_text), 6, GetServerUUID(),
-      env_.computer_name_, 1, env_.server_id_ == kGatewayServerId ? "E2" : "E1",
+      UriEscape(GetComputerName()), 1, env_.server_id_ == kGatewayServerId ? "E2" : "E1",
       static_cast<uint32_t>(key_id), g_ServiceCapabilities[0], ServiceCapabilitiesHex());
   if (call.Answered())
     LogInfo(LOG_QMF, "[{}] {} response: {}", kTag, renewal ? "VERIFY" : "LOGIN",

@@ -102,8 +102,7 @@ OrderedJson DescribeServer(QMSZorBEMach& mach) {
   env.req_password_ = registry.ReadInt("ReqPassword", 16);
   env.team_share_ =
       static_cast<uint16_t>(registry.ReadInt("CloudTeamShare", IsKivEdition() ? 0 : 5));
-  std::string name = registry.ReadString("CloudComputerName");
-  env.computer_name_ = name.empty() ? HostName() : name;
+  env.computer_name_ = GetComputerName();
   if (env.sub_uuid_.empty()) env.sub_uuid_ = fmt::format("{:x}", time(nullptr));
   env.online_since_ = std::chrono::steady_clock::now();
   std::string rmm_code = registry.ReadString("rmm_code", "", "RMM");
