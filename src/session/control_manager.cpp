@@ -21,7 +21,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr char kTag[] = "Control";
-constexpr auto kStopLimit = 30s;
+constexpr auto kStopLimit = 4s;  // the rest of the service wants to end in order too
 constexpr auto kTranscriptLimit = 15s;
 constexpr int kUploadStopLimit = 1000;  // ms
 constexpr int kTellNothing = -1;

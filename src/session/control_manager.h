@@ -49,7 +49,7 @@ class CControlManager : public CBaseObj {
   ~CControlManager() override;
 
   void Start();
-  /// Closes all channels and ends all sessions, for good. False when after 30 s one has not
+  /// Closes all channels and ends all sessions, for good. False when after 4 s one has not
   /// ended, or a thread of one is still busy.
   bool Stop();
   bool stopping() const { return stopping_; }
