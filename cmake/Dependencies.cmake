@@ -36,7 +36,7 @@ qm_package(cairo cairo)
 qm_package(uuid uuid)
 qm_package(systemd libsystemd)
 qm_package(zlib zlib)
-qm_package(xcb xcb xcb-randr xcb-shm xcb-xfixes xcb-xtest xcb-xkb xcb-screensaver
+qm_package(xcb xau xcb xcb-randr xcb-shm xcb-xfixes xcb-xtest xcb-xkb xcb-screensaver
   xcb-keysyms xcb-util xcb-image xcb-render xcb-xinput)
 qm_package(xkbcommon xkbcommon xkbcommon-x11)
 qm_package(pulse libpulse)

@@ -312,17 +312,27 @@ class LocalSockets(ServiceTest):
 
 
 class Desktop(ServiceTest):
-    def start_desktop(self, session, uid, display):
-        """An X server and one process of that user which knows the way to it."""
-        self.spawn("Xvfb", display, "-ac", "-nolock", "-nolisten", "tcp",
+    def start_desktop(self, session, uid, display, key_owner=None):
+        """An X server of that user and one process which knows the way to it."""
+        key, server_key = f"/run/key{display}", f"/run/server_key{display}"
+        for path, owner in ((key, key_owner or uid), (server_key, uid)):
+            subprocess.run(["xauth", "-q", "-f", path, "add", display, ".", "5e" * 16], check=True)
+            os.chown(path, owner, uid)
+        self.spawn("Xvfb", display, "-auth", server_key, "-nolock", "-nolisten", "tcp", user=uid,
                    stderr=subprocess.DEVNULL)
         self.assertTrue(wait_for(lambda: os.path.exists(f"/tmp/.X11-unix/X{display[1:]}")))
         process = self.spawn("sleep", "600", user=uid, env={
-            "PATH": os.environ["PATH"], "DISPLAY": display,
+            "PATH": os.environ["PATH"], "DISPLAY": display, "XAUTHORITY": key,
             "DBUS_SESSION_BUS_ADDRESS": f"unix:path=/run/user/{uid}/bus"})
         group = pathlib.Path(f"/sys/fs/cgroup/user.slice/user-{uid}.slice/session-{session}.scope")
         group.mkdir(parents=True)
         (group / "cgroup.procs").write_text(f"{process.pid}\n")
+
+    def test_hands_no_key_of_others_to_a_users_display(self):
+        self.start_desktop("c1", USER, ":73", key_owner=OTHER_USER)
+        log_in("c1", USER)
+        self.start()
+        self.expect_log("Failed to connect X server of user")
 
     def test_follows_the_active_user(self):
         self.start()

@@ -358,6 +358,7 @@ void ScreenMgr::Pause() {
   if (paused_.exchange(true)) return;
   LogInfo(LOG_QMF, "[{}] Pausing...", kTag);
   if (!xcb_.has_error()) Call(Hooks().post_event, kDisplayPaused);
+  xcb_.disconnect();
   Call(Hooks().update_file_transfer_status, false);
 }
 

@@ -1,6 +1,7 @@
 #include "capture/xcb.h"
 
 #include <dlfcn.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <cstring>
@@ -8,6 +9,7 @@
 
 #include "base/logger.h"
 #include "base/process.h"
+#include "desktop/x_connect.h"
 
 namespace {
 
@@ -42,11 +44,7 @@ bool Xcb::Check(const Connection& connection, xcb_void_cookie_t cookie, const ch
 std::shared_ptr<xcb_connection_t> Xcb::connect(const char* display) {
   disconnect();
   int screen_number = 0;
-  std::shared_ptr<Connection> connection;
-  {
-    EnvironmentLock environment;
-    connection = std::make_shared<Connection>(xcb_connect(display, &screen_number));
-  }
+  auto connection = std::make_shared<Connection>(ConnectX(display, &screen_number));
   if (xcb_connection_has_error(connection->raw)) {
     LogError(LOG_OBJ,
              "[{}] Unable to connect to X server (display = {}, DISPLAY = {}, XAUTHORITY = {})",
@@ -69,9 +67,13 @@ std::shared_ptr<xcb_connection_t> Xcb::connect(const char* display) {
 }
 
 void Xcb::disconnect() {
-  std::shared_ptr<Connection> old;  // closed outside the lock
-  std::lock_guard lock(connection_mutex_);
-  old.swap(connection_);
+  std::shared_ptr<Connection> old;
+  {
+    std::lock_guard lock(connection_mutex_);
+    old.swap(connection_);
+  }
+  // Others may be waiting for an answer, which a server that hangs never gives.
+  if (old) shutdown(xcb_get_file_descriptor(old->raw), SHUT_RD);
 }
 
 bool Xcb::has_error() const { return !Use(); }

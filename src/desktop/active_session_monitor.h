@@ -72,7 +72,9 @@ class ActiveSessionMonitor : public boost::signals2::signal<void(unsigned int, u
   // The callers of these hold mutex_.
   bool SetupSessionEnv();
   void SearchEnvFromCgroups();
-  bool SearchEnvFromProcesses(const std::string& path);
+  /// No display is tried after the deadline.
+  bool SearchEnvFromProcesses(const std::string& path,
+                              std::chrono::steady_clock::time_point deadline);
   void AllowLocalRootConnectXServer(const std::string& display, const std::string& xauthority);
 
   void CheckIdle();

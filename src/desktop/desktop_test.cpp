@@ -1,10 +1,15 @@
 #include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <xcb/xcb.h>
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "base/process.h"
 #include "desktop/screen_lock.h"
+#include "desktop/x_connect.h"
 
 namespace {
 
@@ -80,6 +85,29 @@ TEST_F(CommandTest, LeavesTheLoginScreenAlone) {
   EXPECT_FALSE(GetSessionIdleHint(session_));
   EXPECT_FALSE(GetSessionScreenSaverActive(session_));
   EXPECT_TRUE(Calls().empty());
+}
+
+/// A display whose server takes connections and says nothing.
+TEST(ConnectX, GivesUpASilentServer) {
+  const int number = 7000 + getpid() % 1000;
+  sockaddr_un address = {.sun_family = AF_UNIX};
+  snprintf(address.sun_path, sizeof(address.sun_path), "/tmp/.X11-unix/X%d", number);
+  std::filesystem::create_directories("/tmp/.X11-unix");
+  const UniqueFd server(socket(AF_UNIX, SOCK_STREAM, 0));
+  ASSERT_EQ(bind(server.get(), reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+  ASSERT_EQ(listen(server.get(), 0), 0);
+
+  SetProcessEnv("DISPLAY", ":" + std::to_string(number));
+  std::vector<std::thread> clients;  // more than the server's queue takes
+  for (int i = 0; i < 3; ++i)
+    clients.emplace_back([] {
+      xcb_connection_t* connection = ConnectX(nullptr);
+      EXPECT_NE(xcb_connection_has_error(connection), 0);
+      xcb_disconnect(connection);
+    });
+  GetProcessEnv("DISPLAY");  // nobody keeps the environment locked
+  for (std::thread& client : clients) client.join();
+  std::filesystem::remove(address.sun_path);
 }
 
 }  // namespace

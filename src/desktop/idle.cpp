@@ -33,7 +33,7 @@ uint64_t ActiveSessionMonitor::GetMutterIdleTime(const Session& session) {
   if (geteuid() != 0) return 0;
   std::vector<std::string> lines;
   System(
-      BusUserPrefix(session) +
+      kTimeLimit + BusUserPrefix(session) +
           " dbus-send --type=method_call --print-reply=literal --dest=org.gnome.Mutter.IdleMonitor"
           " /org/gnome/Mutter/IdleMonitor/Core org.gnome.Mutter.IdleMonitor.GetIdletime"
           " 2>/dev/null | cut -d' ' -f 5",

@@ -9,6 +9,9 @@
 bool LaunchGui(bool hide);
 bool LaunchChat(const std::string& abstract_socket_name);
 
+/// Comes before a shell command that waits for programs of the user, which may hang.
+constexpr char kTimeLimit[] = "timeout -k 1 10 ";
+
 /// The beginning of a shell command that is to run on the session's desktop: as root, the
 /// change to its user with display, authority file and bus address; else empty.
 std::string DesktopUserPrefix(const Systemd::Session& session);

@@ -24,12 +24,12 @@ int RunLogged(const char* tag, const std::string& command) {
 
 std::string ScreenSaverCall(const Systemd::Session& session, const std::string& desktop,
                             const char* method) {
-  return DesktopUserPrefix(session) + kBusCall + " --dest=org." + desktop + ".ScreenSaver /org/" +
-         desktop + "/ScreenSaver org." + desktop + ".ScreenSaver." + method;
+  return kTimeLimit + DesktopUserPrefix(session) + kBusCall + " --dest=org." + desktop +
+         ".ScreenSaver /org/" + desktop + "/ScreenSaver org." + desktop + ".ScreenSaver." + method;
 }
 
 std::string UnityCall(const Systemd::Session& session, const char* method) {
-  return DesktopUserPrefix(session) + kBusCall + kUnitySession + method;
+  return kTimeLimit + DesktopUserPrefix(session) + kBusCall + kUnitySession + method;
 }
 
 bool IsInstalled(const char* program) {
@@ -62,7 +62,8 @@ bool ScreenSaverLock(const Systemd::Session& session) {
 
 bool XdgScreenSaverLock(const Systemd::Session& session) {
   if (!session.IsUsable() || !IsInstalled("xdg-screensaver")) return false;
-  if (RunLogged("XdgScreenSaverLock", BusUserPrefix(session) + " xdg-screensaver lock") == 0)
+  if (RunLogged("XdgScreenSaverLock",
+                kTimeLimit + BusUserPrefix(session) + " xdg-screensaver lock") == 0)
     return true;
   LogError(LOG_QMF, "[XdgScreenSaverLock] Failed to lock screen with xdg-screensaver");
   return false;
@@ -106,7 +107,8 @@ bool GetSessionScreenSaverActive(const Systemd::Session& session) {
 bool GetXScreenSaverLocked(const Systemd::Session& session) {
   if (!session.IsUsable()) return false;
   std::vector<std::string> lines;
-  System(DesktopUserPrefix(session) + " xscreensaver-command -time 2>/dev/null", &lines);
+  System(kTimeLimit + DesktopUserPrefix(session) + " xscreensaver-command -time 2>/dev/null",
+         &lines);
   for (const std::string& line : lines)
     if (line.find("locked") != std::string::npos) return true;
   return false;

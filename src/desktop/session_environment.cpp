@@ -16,9 +16,15 @@
 #include "base/registry.h"
 #include "base/text.h"
 #include "desktop/active_session_monitor.h"
+#include "desktop/launch.h"
 
 namespace Systemd {
 namespace {
+
+using std::chrono::steady_clock;
+
+/// A user may name any number of displays, each of which takes seconds to fail.
+constexpr std::chrono::seconds kSearchLimit{10};
 
 /// Where the processes of a graphical session are listed, over the systemd versions and
 /// desktops; {0}: user id, {1}: session id, {2}: session type.
@@ -124,14 +130,16 @@ bool ActiveSessionMonitor::SetupSessionEnv() {
 }
 
 void ActiveSessionMonitor::SearchEnvFromCgroups() {
+  const auto deadline = steady_clock::now() + kSearchLimit;
   for (const char* pattern : kProcessLists) {
     std::string group =
         fmt::format(fmt::runtime(pattern), session_.uid, session_.id, session_.session_type);
-    if (SearchEnvFromProcesses("/sys/fs/cgroup/" + group + "/cgroup.procs")) return;
+    if (SearchEnvFromProcesses("/sys/fs/cgroup/" + group + "/cgroup.procs", deadline)) return;
   }
 }
 
-bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path) {
+bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path,
+                                                  steady_clock::time_point deadline) {
   if (PathIfExists(path).empty()) return false;
   LogTrace(LOG_QMF, "[Systemd] Searching env vars from processes in {}", path);
 
@@ -179,7 +187,7 @@ bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path) {
         if (auto value = After(entry, variable.prefix); value && !value->empty())
           ++variable.votes[*value];
     }
-    if (display.empty()) continue;
+    if (display.empty() || steady_clock::now() > deadline) continue;
     LogTrace(LOG_QMF, "[Systemd] PID {} has DISPLAY={}, XAUTHORITY={}", pid, display, xauthority);
 
     if (s.session_type == "wayland") AllowLocalRootConnectXServer(display, xauthority);
@@ -216,7 +224,7 @@ void ActiveSessionMonitor::AllowLocalRootConnectXServer(const std::string& displ
              session_.user, display, geteuid());
     return;
   }
-  std::string command = "runuser -u " + ShellQuote(session_.user) +
+  std::string command = kTimeLimit + ("runuser -u " + ShellQuote(session_.user)) +
                         " -- /usr/bin/env DISPLAY=" + ShellQuote(display) +
                         " XAUTHORITY=" + ShellQuote(xauthority) +
                         " xhost +si:localuser:root > /dev/null 2>&1";

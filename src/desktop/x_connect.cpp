@@ -1,0 +1,143 @@
+#include "desktop/x_connect.h"
+
+#include <X11/Xauth.h>
+#include <fcntl.h>
+#include <netdb.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+#include <xcb/xcb.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/base_thread.h"
+#include "base/process.h"
+
+namespace {
+
+constexpr std::chrono::seconds kLimit{3};
+constexpr int kFirstPort = 6000;
+constexpr std::string_view kCookie = "MIT-MAGIC-COOKIE-1";
+
+template <typename T, auto release>
+using Owned = std::unique_ptr<T, std::integral_constant<decltype(release), release>>;
+
+UniqueFd Connect(const sockaddr* address, socklen_t size) {
+  UniqueFd socket(::socket(address->sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  const timeval limit = {kLimit.count(), 0};  // bounds the connect as well
+  setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof(limit));
+  return connect(socket.get(), address, size) == 0 ? std::move(socket) : UniqueFd();
+}
+
+UniqueFd ConnectLocal(int display) {
+  sockaddr_un address = {.sun_family = AF_UNIX};
+  snprintf(address.sun_path, sizeof(address.sun_path), "/tmp/.X11-unix/X%d", display);
+  return Connect(reinterpret_cast<const sockaddr*>(&address), sizeof(address));
+}
+
+/// `raw`: receives the address as authority files hold it.
+UniqueFd ConnectHost(const char* host, int display, std::string* raw) {
+  const addrinfo hints = {.ai_socktype = SOCK_STREAM};
+  addrinfo* list = nullptr;
+  const std::string port = std::to_string(kFirstPort + display);
+  if (getaddrinfo(host, port.c_str(), &hints, &list) != 0) return UniqueFd();
+  const Owned<addrinfo, freeaddrinfo> owner(list);
+  for (; list; list = list->ai_next) {
+    UniqueFd socket = Connect(list->ai_addr, list->ai_addrlen);
+    if (!socket) continue;
+    if (list->ai_family == AF_INET) {
+      const auto* ip = &reinterpret_cast<const sockaddr_in*>(list->ai_addr)->sin_addr;
+      raw->assign(reinterpret_cast<const char*>(ip), sizeof(*ip));
+    }
+    return socket;
+  }
+  return UniqueFd();
+}
+
+/// Whether the owner of a file may see the key in it go to that server. The user who names both
+/// could otherwise have root fetch the key to somebody else's display for him.
+bool MayKnow(const UniqueFd& server, uid_t owner) {
+  if (geteuid() != 0) return true;
+  ucred peer{};
+  socklen_t size = sizeof(peer);
+  const bool local =
+      getsockopt(server.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.pid != 0;
+  return local && (peer.uid == 0 || peer.uid == owner);
+}
+
+/// The key for that display of one of these computers; empty when there is none.
+std::string FindKey(const UniqueFd& server, const std::vector<std::string>& computers,
+                    const std::string& display) {
+  std::string path = GetProcessEnv("HOME").value_or("") + "/.Xauthority";
+  path = GetProcessEnv("XAUTHORITY").value_or(path);
+  UniqueFd file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  struct stat status {};
+  if (!file || fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode) ||
+      !MayKnow(server, status.st_uid))
+    return "";
+  const Owned<FILE, fclose> stream(fdopen(file.release(), "r"));
+  while (const Owned<Xauth, XauDisposeAuth> entry{XauReadAuth(stream.get())}) {
+    const std::string number(entry->number, entry->number_length);
+    const std::string computer(entry->address, entry->address_length);
+    if (std::string_view(entry->name, entry->name_length) == kCookie &&
+        (number.empty() || number == display) &&
+        (entry->family == FamilyWild ||
+         std::find(computers.begin(), computers.end(), computer) != computers.end()))
+      return {entry->data, entry->data_length};
+  }
+  return "";
+}
+
+}  // namespace
+
+XTimeLimit::XTimeLimit(int socket) : socket_(fcntl(socket, F_DUPFD_CLOEXEC, 0)) {
+  thread_ = std::thread([this] {
+    SetThreadName("XTimeLimit");
+    std::unique_lock lock(mutex_);
+    if (!changed_.wait_for(lock, kLimit, [this] { return done_; }))
+      shutdown(socket_.get(), SHUT_RD);
+  });
+}
+
+XTimeLimit::~XTimeLimit() {
+  {
+    std::lock_guard lock(mutex_);
+    done_ = true;
+  }
+  changed_.notify_all();
+  thread_.join();
+}
+
+xcb_connection_t* ConnectX(const char* display, int* screen) {
+  const std::string name = display ? display : GetProcessEnv("DISPLAY").value_or("");
+  char* parsed_host = nullptr;
+  int number = 0;
+  // An empty name would make the library look at the environment itself.
+  const bool valid =
+      !name.empty() && xcb_parse_display(name.c_str(), &parsed_host, &number, screen);
+  const Owned<char, free> host(parsed_host);
+
+  std::vector<std::string> computers(2);
+  UniqueFd socket;
+  if (valid) {
+    const bool local = !*host || strcmp(host.get(), "unix") == 0;
+    socket = local ? ConnectLocal(number) : ConnectHost(host.get(), number, &computers[1]);
+  }
+  if (!socket) return xcb_connect_to_fd(-1, nullptr);
+
+  char own_name[256] = "";
+  gethostname(own_name, sizeof(own_name) - 1);
+  computers[0] = own_name;
+  std::string type(kCookie), key = FindKey(socket, computers, std::to_string(number));
+  xcb_auth_info_t authority = {static_cast<int>(type.size()), type.data(),
+                               static_cast<int>(key.size()), key.data()};
+  const XTimeLimit limit(socket.get());
+  return xcb_connect_to_fd(socket.release(), key.empty() ? nullptr : &authority);
+}
