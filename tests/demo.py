@@ -96,12 +96,10 @@ def main():
         say(f"Look at {options.output}/screen.png and {options.output}/session.mp4")
 
         if options.keep:
-            say(f"Everything goes on until Ctrl-C; screen.png is renewed every 2 seconds.\n"
+            say(f"Everything goes on until Ctrl-C; screen.png is renewed every second.\n"
                 f"The desktop is display {desktop.display}, the service's log is "
                 f"{place}/program/log/qmf.log")
-            while True:
-                recording.take(2)
-                recording.save_picture(options.output / "screen.png")
+            recording.follow(options.output / "screen.png")
         session.end()
     except KeyboardInterrupt:
         say("")

@@ -61,13 +61,14 @@ def log_in(session, uid, kind="x11", display=""):
 
 
 class Processes:
-    """Programs that end with this object, the last first."""
+    """Programs that end with this object, the last first. Ctrl-C does not reach them."""
 
     def __init__(self):
         self.running = []
 
     def spawn(self, *command, **options):
-        process = subprocess.Popen([str(word) for word in command], **options)
+        process = subprocess.Popen([str(word) for word in command], start_new_session=True,
+                                   **options)
         self.running.append(process)
         return process
 

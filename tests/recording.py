@@ -12,14 +12,18 @@ from viewer import AUDIO, LinkClosed
 CLOCK_BITS, CLOCK_SQUARE = 24, 16  # as tests/clock_window.cpp draws them
 
 
+def ffmpeg(stream, *arguments):
+    """What it prints, when it reads an H.264 stream. Ctrl-C is for its caller alone."""
+    return subprocess.run(
+        ["ffmpeg", "-loglevel", "error", "-y", *map(str, arguments)], input=stream,
+        stdout=subprocess.PIPE, check=True, start_new_session=True).stdout
+
+
 def decode(stream, crop, pixel_format="gray"):
     """The pixels of one area, (width, height, x, y), of each picture of an H.264 stream."""
     width, height, x, y = crop
-    raw = subprocess.run(
-        ["ffmpeg", "-loglevel", "error", "-f", "h264", "-i", "pipe:0", "-vf",
-         f"crop={width}:{height}:{x}:{y}", "-fps_mode", "passthrough", "-f", "rawvideo",
-         "-pix_fmt", pixel_format, "pipe:1"],
-        input=stream, stdout=subprocess.PIPE, check=True).stdout
+    raw = ffmpeg(stream, "-f", "h264", "-i", "pipe:0", "-vf", f"crop={width}:{height}:{x}:{y}",
+                 "-fps_mode", "passthrough", "-f", "rawvideo", "-pix_fmt", pixel_format, "pipe:1")
     size = width * height * (1 if pixel_format == "gray" else 3)
     return [raw[i:i + size] for i in range(0, len(raw), size)]
 
@@ -96,16 +100,24 @@ class Recording:
 
     def save_picture(self, path):
         """The last picture."""
-        subprocess.run(["ffmpeg", "-loglevel", "error", "-y", "-f", "h264", "-i", "pipe:0",
-                        "-update", "1", "-fps_mode", "passthrough", str(path)],
-                       input=self.stream, check=True)
+        ffmpeg(self.stream, "-f", "h264", "-i", "pipe:0", "-update", 1,
+               "-fps_mode", "passthrough", path)
+
+    def follow(self, path):
+        """Renews the picture at `path` once a second, for ever."""
+        decoder = subprocess.Popen(
+            ["ffmpeg", "-loglevel", "error", "-y", "-r", f"{self.fps:.3f}", "-f", "h264", "-i",
+             "pipe:0", "-r", "1", "-update", "1", "-atomic_writing", "1", str(path)],
+            stdin=subprocess.PIPE, start_new_session=True)
+        decoder.stdin.write(self.stream)
+        while True:
+            decoder.stdin.write(self.session.frame())
 
     def save_video(self, path, library):
         path = pathlib.Path(path)
         raw = path.with_suffix(".pcm")
         raw.write_bytes(self.sound(library) if self.packets else b"")
         sound = ["-f", "s16le", "-ar", str(self.rate), "-ac", "2", "-i", str(raw)]
-        subprocess.run(["ffmpeg", "-loglevel", "error", "-y", "-r", f"{self.fps:.3f}",
-                        "-f", "h264", "-i", "pipe:0", *(sound if self.packets else []),
-                        "-c:v", "copy", str(path)], input=self.stream, check=True)
+        ffmpeg(self.stream, "-r", f"{self.fps:.3f}", "-f", "h264", "-i", "pipe:0",
+               *(sound if self.packets else []), "-c:v", "copy", path)
         raw.unlink()
