@@ -24,10 +24,16 @@ USER, OTHER_USER = 5, 7  # games and lp: accounts that every system has
 
 HELLO, REQUEST, MESSAGE = 0x69515A52, 0x6F534533, 0x69515A50
 DAEMON = ["com.quillmere.streamer.Daemon", "/com/quillmere/streamer/Daemon"]
-BUS_CONFIG = """<busconfig><type>system</type><auth>EXTERNAL</auth>
+# The usual system bus: what an installation is allowed there stands in its own file.
+POLICY = pathlib.Path(__file__).parent.parent / "config/com.quillmere.streamer.conf"
+BUS_CONFIG = f"""<busconfig><type>system</type><auth>EXTERNAL</auth>
 <listen>unix:path=/run/dbus/system_bus_socket</listen>
-<policy context="default"><allow user="*"/><allow own="*"/>
-<allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/></policy></busconfig>"""
+<policy context="default"><allow user="*"/><deny own="*"/><deny send_type="method_call"/>
+<allow send_type="signal"/><allow send_requested_reply="true" send_type="method_return"/>
+<allow send_requested_reply="true" send_type="error"/><allow receive_type="method_call"/>
+<allow receive_type="method_return"/><allow receive_type="error"/>
+<allow receive_type="signal"/><allow send_destination="org.freedesktop.DBus"/></policy>
+<include>{POLICY.resolve()}</include>%s</busconfig>"""
 
 
 def enter_namespaces():
@@ -125,6 +131,8 @@ def log_in(session, uid, kind="x11"):
 class ServiceTest(unittest.TestCase):
     """One installation and one bus for each test."""
 
+    bus_policy = ""
+
     def setUp(self):
         self.processes = []
         self.dir = pathlib.Path(tempfile.mkdtemp(prefix="service_test"))
@@ -137,7 +145,7 @@ class ServiceTest(unittest.TestCase):
         (self.dir / "config/global.conf").write_text("[DEFAULT]\nLogLevel=1\n")
 
         pathlib.Path("/run/dbus").mkdir(exist_ok=True)
-        pathlib.Path("/run/bus.conf").write_text(BUS_CONFIG)
+        pathlib.Path("/run/bus.conf").write_text(BUS_CONFIG % self.bus_policy)
         self.bus = self.spawn("dbus-daemon", "--config-file=/run/bus.conf", "--nofork")
         self.assertTrue(wait_for(lambda: os.path.exists("/run/dbus/system_bus_socket")))
 
@@ -311,6 +319,23 @@ class LocalSockets(ServiceTest):
         self.assertTrue(is_closed(hello(uid=OTHER_USER, groups=[group])))
 
 
+class Bus(ServiceTest):
+    def call(self, uid, *arguments):
+        result = subprocess.run(["busctl", "--system", "call", DAEMON[0], DAEMON[1], *arguments],
+                                user=uid, capture_output=True, text=True)
+        return result.stdout + result.stderr
+
+    def test_only_the_desktop_user_tests_proxies(self):
+        log_in("c1", USER)
+        self.start()
+        test = ["com.quillmere.streamer.Proxy", "Test", "ssqss", "http", "127.0.0.1", "1", "", ""]
+        self.assertEqual(self.call(USER, *test), "b false\n")
+        self.assertIn("Access denied", self.call(OTHER_USER, *test))
+        self.assertIn("b false", self.call(OTHER_USER, "org.freedesktop.DBus.Properties", "Get",
+                                           "ss", "com.quillmere.streamer.Status",
+                                           "BackendConnected"))
+
+
 class Desktop(ServiceTest):
     def start_desktop(self, session, uid, display, key_owner=None):
         """An X server of that user and one process which knows the way to it."""
@@ -371,6 +396,9 @@ class Agent(ServiceTest):
 
 
 class OnDemandEdition(ServiceTest):
+    # Its bus is that of the user's session.
+    bus_policy = '<policy context="mandatory"><allow own="*"/></policy>'
+
     def test_lives_as_long_as_its_window(self):
         os.rename(self.dir / "QMFeature", self.dir / "QMFeatureKIV")
         window = self.dir / "QMStreamerKIV"
