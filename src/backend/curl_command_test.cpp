@@ -201,6 +201,7 @@ TEST(MaskSecretsTest, HidesTheValuesOfSecretFields) {
       {R"([{"relay_key_qms":"S","url":"wss://r/?qms_key=S&a=1"}])",
        R"([{"relay_key_qms":"******","url":"wss://r/?qms_key=******&a=1"}])"},
       {"email=e&Password=S&os=6", "email=e&Password=******&os=6"},
+      {"reason=1&comment=session%20code%3A%20S", "reason=1&comment=******"},
       {"https://h/deploy/S?reset=0", "https://h/deploy/******?reset=0"},
       {"https://h/team/S", "https://h/team/******"},
       {R"(cut off: {"rmm_code": "S\"S", "a": 1)", R"(cut off: {"rmm_code": ******, "a": 1)"},

@@ -8,10 +8,10 @@ namespace {
 
 constexpr char kMask[] = "******";
 
-// Parts of field names whose value is a secret.
+// Parts of field names whose value is a secret. The comment of a log upload tells the share code.
 #define SECRET_NAMES                                                                  \
   "token|password|pwd|qms_key|relay_key|rmm_code|team_code|deploy_code|session_code|" \
-  "share_code"
+  "share_code|comment"
 
 GRegex* Compile(const char* pattern) {
   return g_regex_new(pattern,

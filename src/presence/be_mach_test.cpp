@@ -449,6 +449,18 @@ TEST_F(BackendMachTest, UserDecidesWhetherTheDeviceIsOnline) {
   mach_->env_.user_offline_ = false;
   mach_->Online();
   EXPECT_TRUE(Present());
+
+  // The same while it pauses between two of them.
+  backend_.Answer("PUT /user", 500, "");
+  ASSERT_TRUE(Eventually([this] {
+    if (mach_->CurrentIndex() == Mach::WAIT_LOGOUT) mach_->Disconnect(10);
+    return mach_->env_.retry_count_ >= 2 && mach_->env_.retry_countdown_ > 50;
+  }));
+  mach_->env_.user_offline_ = true;
+  mach_->Offline();
+  tries = backend_.Count("PUT /user");
+  backend_.AnswerAsUsual("PUT /user");
+  EXPECT_FALSE(backend_.WaitFor("PUT /user", tries + 1, 1s));
 }
 
 TEST_F(BackendMachTest, HeartbeatAnswerIsCarriedOut) {

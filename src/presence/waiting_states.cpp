@@ -122,6 +122,7 @@ int QMSZorBEStateBEWaitLogin::Redirect(int) {
     env_.share_code_ = "";
   }
   if (env_.retry_delay_ == 30 && !BackOff()) return QMSZorBEMach::EXIT;
+  if (env_.user_offline_) return QMSZorBEMach::START;
 
   if (IsKivEdition()) return QMSZorBEMach::LOGIN;
   ReadCodes();
@@ -171,7 +172,7 @@ bool QMSZorBEStateBEWaitLogin::BackOff() {
       return false;
     }
     mach_.Pause(1);
-  } while (--env_.retry_countdown_ > 0 && !env_.internet_reachable_);
+  } while (--env_.retry_countdown_ > 0 && !env_.internet_reachable_ && !env_.user_offline_);
   ++env_.retry_count_;
   return true;
 }
