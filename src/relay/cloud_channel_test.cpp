@@ -6,7 +6,6 @@
 #include <string>
 
 #include "base/boost_asio.h"
-#include "base/registry.h"
 #include "relay/testing/test_relay.h"
 #include "transport/testing/memory_link.h"
 
@@ -48,7 +47,6 @@ std::string Request(uint8_t type, const std::string& data = "") {
 class CloudChannelTest : public testing::Test {
  protected:
   CloudChannelTest() {
-    Registry::Instance().SetPath(testing::TempDir() + "cloud_channel_test.conf");
     GLOBAL_ASIO = std::make_shared<BoostAsio>("ASIO", 2);
     SessionAdmission::Register(admission);
     CloudChannel::SetTunnelStarter(
@@ -85,6 +83,7 @@ class CloudChannelTest : public testing::Test {
     return tunnel.second->recv_tlv(TLV_ZEPAMSG, &byte, 1, 10) == 1 ? std::string(1, byte) : "";
   }
 
+  TestConfiguration configuration;
   TestRelay relay;
   MemoryLink::Pair tunnel = MemoryLink::Make();
   Tunnel::Events events;

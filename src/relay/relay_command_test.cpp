@@ -131,9 +131,6 @@ std::string Notification(const std::string& json, uint8_t type = 1, size_t claim
 class RelayCommandTest : public testing::Test {
  protected:
   RelayCommandTest() {
-    const std::string path = testing::TempDir() + "relay_command_test.conf";
-    std::filesystem::remove(path);
-    Registry::Instance().SetPath(path);
     backend->port = relay.port();
     SessionAdmission::Register(admission);
     times.first_connect = 1ms;
@@ -156,6 +153,7 @@ class RelayCommandTest : public testing::Test {
            peer.Send(Token("QMC:Ackdy"));
   }
 
+  TestConfiguration configuration;
   TestRelay relay;
   std::shared_ptr<FakeBackend> backend = std::make_shared<FakeBackend>();
   std::shared_ptr<FakeAdmission> admission = std::make_shared<FakeAdmission>();

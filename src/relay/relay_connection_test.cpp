@@ -6,7 +6,6 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
-#include <filesystem>
 #include <functional>
 #include <future>
 #include <thread>
@@ -26,12 +25,6 @@ constexpr char kRequest[] =
 
 class RelayConnectionTest : public testing::Test {
  protected:
-  RelayConnectionTest() {
-    const std::string path = testing::TempDir() + "relay_connection_test.conf";
-    std::filesystem::remove(path);
-    Registry::Instance().SetPath(path);
-  }
-
   std::shared_ptr<RelayConnection> Make(const RelayLimits& limits = {}) {
     RelayInfo info("remote", 0);
     info.fqdn_ = "localhost";
@@ -66,6 +59,7 @@ class RelayConnectionTest : public testing::Test {
     return all;
   }
 
+  TestConfiguration configuration;
   TestRelay relay;
 };
 
@@ -234,7 +228,7 @@ TEST_F(RelayConnectionTest, InnerTunnelLeavesTheOuterSession) {
 }
 
 TEST_F(RelayConnectionTest, CertificateFileOpensWithItsPassPhrase) {
-  const std::string path = testing::TempDir() + "relay_connection_test.pem";
+  const std::string path = configuration.directory() + "/host.pem";
   const std::string make =
       "openssl req -x509 -newkey rsa:2048 -days 2 -subj /CN=host -passout"
       " pass:secret -keyout " +
@@ -250,8 +244,6 @@ TEST_F(RelayConnectionTest, CertificateFileOpensWithItsPassPhrase) {
   }
   SslCtxPtr context(SSL_CTX_new(TLS_server_method()));
   EXPECT_FALSE(UseCertificateFile(context.get(), path + ".missing"));
-  std::filesystem::remove(path);
-  std::filesystem::remove(path + ".cert");
 }
 
 TEST_F(RelayConnectionTest, UnknownTagOrLossEndsTheLinkOnce) {

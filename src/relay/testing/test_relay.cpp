@@ -6,6 +6,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <cstdio>
@@ -13,6 +14,8 @@
 #include <filesystem>
 #include <stdexcept>
 #include <thread>
+
+#include "base/registry.h"
 
 namespace {
 
@@ -75,6 +78,17 @@ std::string Frame(uint8_t tag, const std::string& payload) {
   const char header[] = {static_cast<char>(tag), 0, static_cast<char>(payload.size() & 0xff),
                          static_cast<char>(payload.size() >> 8)};
   return std::string(header, sizeof header) + payload;
+}
+
+TestConfiguration::TestConfiguration()
+    : directory_(std::filesystem::temp_directory_path() / ("relay." + std::to_string(getpid()))) {
+  std::filesystem::create_directory(directory_);
+  Registry::Instance().SetPath(directory_ + "/global.conf");
+}
+
+TestConfiguration::~TestConfiguration() {
+  std::error_code ignored;
+  std::filesystem::remove_all(directory_, ignored);
 }
 
 long CountThreads() {

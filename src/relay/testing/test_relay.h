@@ -43,6 +43,17 @@ std::string HttpAnswer(const std::string& body = "");
 std::string Token(const char* text);
 std::string Frame(uint8_t tag, const std::string& payload);
 
+/// An empty configuration, in a directory of this process: tests run at the same time.
+class TestConfiguration {
+ public:
+  TestConfiguration();
+  ~TestConfiguration();
+  const std::string& directory() const { return directory_; }
+
+ private:
+  const std::string directory_;
+};
+
 /// Waits until the process has no more than `count` threads; links end theirs by themselves.
 bool WaitForThreads(long count);
 /// The present number.
