@@ -12,6 +12,7 @@
 #include "capture/screen_mgr.h"
 #include "capture/testing/x_server.h"
 #include "capture/video_filter.h"
+#include "desktop/active_session_monitor.h"
 #include "transport/socket_stream_virtual.h"
 #include "transport/testing/memory_link.h"
 
@@ -307,6 +308,25 @@ TEST_F(CaptorTest, ResolutionChangeInTheMiddleOfASession) {
   MonitorInfo monitor;
   ASSERT_TRUE(screen->GetActiveMonitorInfo(&monitor));
   EXPECT_EQ(monitor.border.scale_x, 1.0f);
+}
+
+TEST_F(CaptorTest, SilentViewerNeverSeesTheFormerUsersDesktop) {
+  auto first = XServer::Virtual(640, 480);
+  first->Paint(0, 0, 640, 480, 0xC00000);
+  StartScreen();
+  auto& encoder = StartCaptor();
+  ASSERT_TRUE(Fetch(encoder));
+  std::this_thread::sleep_for(200ms);  // the captor waits for the next token
+
+  auto second = XServer::Virtual(640, 480);  // DISPLAY names it from now on
+  second->Paint(0, 0, 640, 480, 0x00C000);
+  Systemd::ActiveSessionMonitor::Instance()(1234, 0);
+  const auto end = std::chrono::steady_clock::now() + 10s;
+  while (ScreenMgr::Instance()->IsPaused() && std::chrono::steady_clock::now() < end)
+    std::this_thread::sleep_for(10ms);
+  const auto picture = Fetch(encoder);
+  ASSERT_TRUE(picture);
+  EXPECT_TRUE(Shows(*picture, 320, 240, 0x00C000));
 }
 
 TEST_F(CaptorTest, EachMonitorHasItsOwnStream) {

@@ -167,6 +167,7 @@ void CaptorVideoX11::Run() {
 
 bool CaptorVideoX11::ConnectDisplay() {
   picture_.Release();
+  if (auto screen = ScreenMgr::Instance()) move_count_ = screen->GetMoveCount();
   if (!xcb_.connect()) {
     LogError(LOG_QMF, "[{}] [{}, {}] init_xcb: failed to connect X server", kTag, session_index(),
              display_index_);
@@ -188,12 +189,17 @@ bool CaptorVideoX11::ConnectDisplay() {
   return picture_.Allocate(xcb_, size_t{monitor_.width} * monitor_.height * kBytesPerPixel);
 }
 
+bool CaptorVideoX11::DisplayLeft() const {
+  auto screen = ScreenMgr::Instance();
+  return !screen || screen->IsPaused() || screen->GetMoveCount() != move_count_;
+}
+
 bool CaptorVideoX11::DisplayReady() {
+  if (!DisplayLeft() && !xcb_.has_error()) return true;
   auto paused = [] {
     auto screen = ScreenMgr::Instance();
     return !screen || screen->IsPaused();
   };
-  if (!paused() && !xcb_.has_error()) return true;
   LogTrace(LOG_QMF, "[{}] [{}, {}] CapVideoX11 sleeping, IsPaused() = {}, has_error() = {}", kTag,
            session_index(), display_index_, paused(), xcb_.has_error());
   Sleep(kRetry);
@@ -244,9 +250,6 @@ void CaptorVideoX11::PublishConfig() {
   if (auto screen = ScreenMgr::Instance()) screen->SetMonitorBorderInfo(monitor_.id, border);
   LogDebug(LOG_QMF, "[{}] Enable VIDEO_TYPE_HEADER_REINIT bit", kTag);
   frame_type_ |= VIDEO_TYPE_HEADER_REINIT;
-
-  const size_t size = size_t{monitor_.width} * monitor_.height * kBytesPerPixel;
-  if (size > picture_.size()) picture_.Allocate(xcb_, size);
 }
 
 void CaptorVideoX11::Sleep(milliseconds time) {
@@ -279,7 +282,7 @@ bool CaptorVideoX11::CaptureFrame() {
   // The picture is read only now, so the viewer gets what is on the screen after its token. The
   // wait for it may have been long.
   MonitorView monitor;
-  if (!GetMonitor(&monitor) || monitor != monitor_) return true;
+  if (DisplayLeft() || !GetMonitor(&monitor) || monitor != monitor_) return true;
   const uint8_t* picture = Grab();
   if (!picture) {
     hand_over.unlock();
@@ -307,7 +310,7 @@ bool CaptorVideoX11::CaptureFrame() {
 const uint8_t* CaptorVideoX11::Grab() {
   constexpr uint32_t kAllPlanes = ~0u;
   const size_t size = size_t{monitor_.width} * monitor_.height * kBytesPerPixel;
-  if (depth_ == 0 || size > picture_.size() ||
+  if (depth_ == 0 || (size > picture_.size() && !picture_.Allocate(xcb_, size)) ||
       !xcb_.shm_get_image(static_cast<int16_t>(monitor_.x), static_cast<int16_t>(monitor_.y),
                           static_cast<uint16_t>(monitor_.width),
                           static_cast<uint16_t>(monitor_.height), kAllPlanes,

@@ -59,6 +59,8 @@ class CaptorVideoX11 : public CaptorVideo, public CBaseThread {
   using Clock = std::chrono::steady_clock;
 
   bool ConnectDisplay();
+  /// The connection leads to a desktop that is no longer the active user's.
+  bool DisplayLeft() const;
   /// Waits while the display is away; false when there is nothing to capture yet.
   bool DisplayReady();
   bool GetMonitor(MonitorView* monitor);
@@ -73,6 +75,7 @@ class CaptorVideoX11 : public CaptorVideo, public CBaseThread {
   void BlendCursor(uint8_t* picture);
 
   Xcb xcb_;
+  uint32_t move_count_ = 0;  // the screen manager's when xcb_ connected
   SharedPicture picture_;
   std::vector<uint8_t> converted_;  // of a 30-bit screen
   int depth_ = 0;                   // 0: pixels that this class can't read

@@ -378,6 +378,7 @@ bool ScreenMgr::ReconnectXServer() {
   Call(Hooks().update_file_transfer_status, true);
   Call(Hooks().request_sync_keyboard_locks);
   SendUpdatedMonitorInfos();
+  ++move_count_;
   paused_ = false;
   return true;
 }

@@ -71,6 +71,9 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
 
   bool IsReady() const { return ready_; }
   bool IsPaused() const { return paused_; }
+  /// How often it has followed the user to another display, counted at the end of each pause.
+  /// Whoever connected before must connect anew.
+  uint32_t GetMoveCount() const { return move_count_; }
   Xcb& GetXcb() { return xcb_; }
   /// Null without the input part.
   std::shared_ptr<KeyboardMap> GetXkbCommon() const { return keyboard_; }
@@ -205,6 +208,7 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   std::atomic<bool> ready_ = false;
   std::atomic<bool> started_ = false;
   std::atomic<bool> paused_ = false;
+  std::atomic<uint32_t> move_count_ = 0;
   std::atomic<bool> stop_ = false;
   // Where the events of the present connection begin; the thread's, 0 without the extension.
   uint8_t xfixes_first_event_ = 0;

@@ -75,10 +75,13 @@ void CaptorAudioPulseAudio::Run() {
   SetThreadName("CapPulseAudio");
   while (!stop_requested() && !ThreadInterrupted()) {
     const auto screen = ScreenMgr::Instance();
-    if (screen && screen->IsPaused()) {
+    // A slow viewer may have kept this thread for longer than the pause.
+    const bool moved = screen && screen->GetMoveCount() != move_count_;
+    if (screen && (screen->IsPaused() || (moved && context_))) {
       if (context_) {
         LogInfo(LOG_OBJ, "[{}] Paused, disconnecting PulseAudio server", kTag);
         Disconnect();
+        Unmute();
         skip_ = kSkipAfterPause;
       }
       Sleep(kRetry);
@@ -95,11 +98,12 @@ void CaptorAudioPulseAudio::Run() {
 
 bool CaptorAudioPulseAudio::Connect() {
   LogInfo(LOG_OBJ, "[{}] Initializing...", kTag);
+  if (const auto screen = ScreenMgr::Instance()) move_count_ = screen->GetMoveCount();
+  Unmute();  // on the server where it muted: the next line may turn to another user's
   if (!PulseAudio::Instance().SetEnvironmentVariables()) {
     LogError(LOG_QMF, "[{}] PulseAudio::Instance().SetEnvironmentVariables() failed", kTag);
     return false;
   }
-  Unmute();
   muting_ = Registry::Instance().ReadBool("MuteServerAudio");
   if (muting_ && !PulseAudio::Instance().Mute()) return false;
   if (ConnectContext() && FindMonitorSource() && StartRecording()) return true;

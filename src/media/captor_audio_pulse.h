@@ -67,8 +67,9 @@ class CaptorAudioPulseAudio : public CaptorAudio, public CBaseThread {
   std::string default_sink_;
   std::string monitor_source_;
   uint32_t source_rate_ = 0;
-  bool restart_ = false;  // a new stream plays on the host
-  bool muting_ = false;   // PulseAudio::Mute was called
+  uint32_t move_count_ = 0;  // the screen manager's when context_ connected
+  bool restart_ = false;     // a new stream plays on the host
+  bool muting_ = false;      // PulseAudio::Mute was called
   Clock::time_point deliver_from_;
   std::chrono::milliseconds skip_{1000};  // at the start of the next stream
 };

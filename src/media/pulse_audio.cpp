@@ -168,7 +168,7 @@ std::string PulseAudio::FindSink(uint64_t module) {
 
 bool PulseAudio::DeleteSink() {
   const uint64_t module = Registry::Instance().ReadUint64(kSinkKey);
-  if (module == 0) return false;
+  if (FindSink(module).empty()) return false;  // another server may use the number otherwise
   const bool done = UnloadModule(module);
   LogInfo(LOG_OBJ, "[{}] Delete sink \"{}\" (idx = {}) {}", kTag, kSinkName, module, Outcome(done));
   return done;
