@@ -157,7 +157,7 @@ void ScreenMgr::SetBlankScreen(bool on) {
   auto& registry = Registry::Instance();
   const bool blanked = registry.ReadBool(kBlankedKey);
   // Tested under the mutex: Stop gives the screen back after it has set stop_.
-  if (on ? stop_ || !remote_control_ : !blanked) return;
+  if (on ? stop_ || paused_ || !remote_control_ : !blanked) return;
   LogInfo(LOG_QMF, "[{}] Set blank screen: {}", kTag, on);
   if (on) {
     // Without the note a crash would leave the screen dark for good.

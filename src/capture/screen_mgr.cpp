@@ -364,6 +364,7 @@ void ScreenMgr::Pause() {
 
 bool ScreenMgr::ReconnectXServer() {
   LogInfo(LOG_QMF, "[{}] Continue with UID = {}", kTag, GetOwner().uid);
+  SetBlankScreen(false);  // the former user may come back when nobody can reach his display
   bool connected = false;
   for (int i = 0; i < kReconnectAttempts && !connected; ++i) {
     if (!Sleep(1s)) return false;
@@ -380,6 +381,7 @@ bool ScreenMgr::ReconnectXServer() {
   SendUpdatedMonitorInfos();
   ++move_count_;
   paused_ = false;
+  Arm(blank_screen_timer_, 0ms, &ScreenMgr::OnBlankScreenTimer);
   return true;
 }
 

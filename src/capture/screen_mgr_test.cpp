@@ -70,9 +70,9 @@ class ScreenMgrTest : public testing::Test {
     return screen;
   }
 
-  static float Brightness() {
+  static float Brightness(const char* display = nullptr) {
     Xcb xcb;
-    xcb.connect();
+    xcb.connect(display);
     return xcb.update_outputs().at(0).brightness;
   }
   static uint32_t Width() {
@@ -300,6 +300,18 @@ TEST_F(ScreenMgrTest, FollowsTheUserToAnotherDisplay) {
   std::lock_guard lock(mutex);
   EXPECT_EQ(calls, (std::vector<std::string>{"switch", "38", "transfer off", "transfer on", "locks",
                                              "switch", "39"}));
+}
+
+TEST_F(ScreenMgrTest, ScreenIsGivenBackToTheUserWhoLeaves) {
+  auto first = XServer::Dummy(1);
+  auto screen = MakeScreen();
+  Registry::Instance().WriteInt("BlankScreen", 1);
+  screen->Start();
+  ASSERT_TRUE(Eventually([&] { return Brightness() == 0; }));
+  auto second = XServer::Dummy(1);  // DISPLAY names it from now on
+  Systemd::ActiveSessionMonitor::Instance()(1234, 0);
+  EXPECT_TRUE(Eventually([&] { return Brightness() == 0; }));
+  EXPECT_GT(Brightness(first->display().c_str()), 0.9f);
 }
 
 TEST_F(ScreenMgrTest, NewPointerShapesReachTheViewer) {
