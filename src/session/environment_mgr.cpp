@@ -259,6 +259,10 @@ void CEnvironmentMgr::PostStatus() {
   PostEvent(&event, true);
 }
 
+void CEnvironmentMgr::PostEvent(ObjEvent* event, bool async) {
+  CBaseObj::PostEvent(event, async && event->type != EVENT_EXIT);
+}
+
 void CEnvironmentMgr::HandleEvent(const ObjEvent* event) {
   const auto command = [event] { return reinterpret_cast<const CommandMsg*>(event->data); };
   if (phase_ == Phase::Ended) return;

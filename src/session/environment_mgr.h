@@ -59,6 +59,8 @@ class CEnvironmentMgr : public CBaseObj {
   const std::shared_ptr<Session>& session() const { return env_->session_; }
   uint32_t handle() const { return session()->handle(); }
 
+  /// An exit does not wait behind all that the viewer has asked for: the controller queues it.
+  void PostEvent(ObjEvent* event, bool async) override;
   void HandleEvent(const ObjEvent* event) override;
   void SwitchMonitorOfChildren();
 
