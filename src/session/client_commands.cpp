@@ -171,6 +171,7 @@ void CEnvironmentMgr::Forward(const CommandMsg& command) {
 }
 
 ssize_t CEnvironmentMgr::SendCommand(const CommandMsg& command) {
+  if (!running()) return -1;
   const auto& stream = env_->cmd_s2c_stream_;
   const ssize_t sent = stream ? stream->send(&command, sizeof command) : -1;
   if (sent <= 0 && running()) {

@@ -83,6 +83,7 @@ void CClientInfo::HandleClientInfo(const CommandMsg& answer) {
 
 std::string CClientInfo::AddQlidPart(const CommandMsg& answer) {
   const auto part = static_cast<uint16_t>(answer.lparam);
+  std::lock_guard lock(mutex_);
   if (qlid_part_count_ == 0) qlid_part_count_ = static_cast<uint16_t>(answer.lparam >> 16);
   if (qlid_parts_.size() < kMaxQlidParts) qlid_parts_.emplace(part, answer.text());
   if (part != qlid_part_count_) return "";

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <string>
 
 #include "base/base_obj.h"
@@ -22,7 +23,8 @@ class CClientInfo : public CBaseObj, public CBaseThread {
   CClientInfo(CBaseObj* parent, std::shared_ptr<CEnvData> env);
   ~CClientInfo() override;
 
-  /// One answer, on the command channel's thread. Blocks for the report of the start.
+  /// One answer, on the thread that read it: a viewer may send on the tunnel and on the relay at
+  /// once. Blocks for the report of the start.
   void HandleClientInfo(const CommandMsg& answer);
 
  protected:
@@ -36,7 +38,7 @@ class CClientInfo : public CBaseObj, public CBaseThread {
   std::string AddQlidPart(const CommandMsg& answer);
 
   const std::shared_ptr<CEnvData> env_;
-  // Of the command channel's thread
+  std::mutex mutex_;  // guards what follows
   uint16_t qlid_part_count_ = 0;
   std::map<uint16_t, std::string> qlid_parts_;
 };

@@ -2,6 +2,7 @@
 
 #include <condition_variable>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 #include "session/client_info.h"
@@ -124,7 +125,12 @@ TEST_F(CommandChannelTest, AsksTheViewerUntilItNamesItsDevice) {
     message.set_text(text);
     info->HandleClientInfo(message);
   };
-  answer(8, "ann@", 2 << 16 | 1);
+  const auto repeat = [&answer] {
+    for (int i = 0; i < 200; ++i) answer(8, "ann@", 2 << 16 | 1);
+  };
+  std::thread tunnel(repeat);  // commands may come there and on the relay
+  repeat();
+  tunnel.join();
   answer(8, "not this", 2 << 16 | 1);
   answer(8, "home", 2 << 16 | 2);
   answer(0, "");

@@ -71,11 +71,12 @@ class CControlManager : public CBaseObj {
   void RequestSyncKeyboardLocks();
   bool IsRemoteControlEnabledForAll() const;
   void SendDeviceRedirectionStatus(int64_t id);
-  /// Runs `call(CEnvironmentMgr&)` for the session, or for every one.
+  /// Runs `call(CEnvironmentMgr&)` for the session, or for every one, if it is running.
   template <typename Call>
   void ForSession(uint32_t session, Call&& call) const {
     for (const auto& environment : Environments())
-      if (session == 0 || environment->handle() == session) call(*environment);
+      if ((session == 0 || environment->handle() == session) && environment->running())
+        call(*environment);
   }
   /// The data of the oldest session; null when there is none.
   std::shared_ptr<CEnvData> GetFirstSession() const;

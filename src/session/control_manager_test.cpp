@@ -359,6 +359,7 @@ TEST_F(SessionPartsTest, AnswersRequestsForFileChannels) {
 
   const std::string close = R"({"request":"closeFile","fileID":"7"})";
   transfers_->events_.request(close);
+  transfers_->events_.request(R"({"request":"newSession","type":"file\r\nSST: x"})");
   transfers_->events_.request("{}");
   transfers_->events_.request(std::string(100000, '['));
   EXPECT_TRUE(controller_->AddRemoteFTCRequest(id, 3, "x", nullptr, 0));
@@ -434,6 +435,8 @@ TEST_F(SessionPartsTest, ViewersComeAndGo) {
       controller_->SendCommandToAll({.type = CMD_HOST_REQUEST});
       controller_->NotifySwitchMonitor();
       controller_->RequestSyncKeyboardLocks();
+      controller_->ForSession(
+          0, [](CEnvironmentMgr& session) { session.UpdateFileTransferStatus(true, true); });
       std::this_thread::sleep_for(1ms);
     }
   });

@@ -58,13 +58,16 @@ class CEnvironmentMgr : public CBaseObj {
   const std::shared_ptr<CEnvData>& env() const { return env_; }
   const std::shared_ptr<Session>& session() const { return env_->session_; }
   uint32_t handle() const { return session()->handle(); }
+  /// Whether the parts and streams, which Start makes, may be used.
+  bool running() const { return phase_ == Phase::Running; }
 
   /// An exit does not wait behind all that the viewer has asked for: the controller queues it.
   void PostEvent(ObjEvent* event, bool async) override;
   void HandleEvent(const ObjEvent* event) override;
   void SwitchMonitorOfChildren();
 
-  // To the viewer. Those that a permission switches also change what this host does.
+  // To the viewer of a running session. Those that a permission switches also change what this
+  // host does.
   /// Sends 64 bytes; at 0 and less the session ends.
   ssize_t SendCommand(const CommandMsg& command);
   void SendClipboardSyncStatus(bool on);
@@ -85,7 +88,6 @@ class CEnvironmentMgr : public CBaseObj {
   /// As the viewer knows them; it shows why it can't transfer files.
   enum FileTransferState : uint32_t { ENABLE = 1, DISABLE = 2, WAIT_HB = 4, PRELOGIN = 5 };
 
-  bool running() const { return phase_ == Phase::Running; }
   SessionContext Context();
   bool MakeParts();
   bool MakeDataParts();

@@ -5,6 +5,7 @@
 #include "base/byte_reader.h"
 #include "base/json.h"
 #include "base/logger.h"
+#include "base/text.h"
 #include "session/environment_mgr.h"
 #include "sessiontable/session_mgr.h"
 
@@ -52,14 +53,17 @@ void CEnvironmentMgr::OnFileStreamRequest(const std::string& json) {
 }
 
 void CEnvironmentMgr::OpenTransferChannel(const Json& request) {
+  // It goes into requests to the back end and to the relay.
   const std::string type = LowerCase(JsonToString(JsonMember(request, "type")));
+  if (!std::all_of(type.begin(), type.end(), [](char c) { return c >= 'a' && c <= 'z'; }))
+    return LogError(LOG_OBJ, "[{}] Wrong type of file channel", kTag);
   int quic_version = 0;
   if (const Json& offered = JsonMember(request, "quicVersion"); !offered.is_null()) {
     quic_version = JsonToInt(offered);
     LogInfo(LOG_OBJ, "[{}] [P2P] cmd auth, client QUIC v{}", kTag, quic_version);
   }
   RelayInfo info(type, quic_version == kQuicVersion ? kQuicVersion : 0);
-  if (int result = services_.links->GetRelayInfo(info, session()->viewer().uuid);
+  if (int result = services_.links->GetRelayInfo(info, UriEscape(session()->viewer().uuid));
       result != kSuccess)
     return LogError(LOG_OBJ, "[{}] GetRelayInfo({}) failed with {}", kTag, type, result);
   LogInfo(LOG_OBJ, "[{}] RemoteFTC: Got new session request, type = {}", kTag, type);
