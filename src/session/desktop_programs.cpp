@@ -1,8 +1,5 @@
 #include "session/desktop_programs.h"
 
-#include <fcntl.h>
-#include <sys/sendfile.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <charconv>
@@ -16,6 +13,7 @@
 #include "base/unique_fd.h"
 #include "desktop/active_session_monitor.h"
 #include "pipe/pipe_table.h"
+#include "session/copy_file.h"
 #include "sessiontable/session_mgr.h"
 
 namespace {
@@ -33,23 +31,12 @@ constexpr int kComponentStarted = 2;
 /// A file of the service's own with the same bytes, which nobody can exchange while it is
 /// uploaded. Empty unless `path` is a regular file of the desktop user.
 std::string CopyOfUserFile(const std::string& path) {
-  const UniqueFd source(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-  struct stat status {};
-  if (!source || fstat(source.get(), &status) != 0 || !S_ISREG(status.st_mode)) return "";
   const uid_t user =
       geteuid() == 0 ? Systemd::ActiveSessionMonitor::Instance().ActiveUid() : geteuid();
-  if (status.st_uid != user) return "";
   int fd = -1;
   std::string copy = CreateRuntimeTmpFile("transcript", "", &fd);
   const UniqueFd target(fd);
-  if (!target) return "";
-  off_t left = status.st_size;
-  while (left > 0) {
-    const ssize_t sent = sendfile(target.get(), source.get(), nullptr, static_cast<size_t>(left));
-    if (sent <= 0) break;
-    left -= sent;
-  }
-  if (left == 0) return copy;
+  if (!target || CopyForeignFile(path, target.get(), user)) return copy;
   unlink(copy.c_str());
   return "";
 }

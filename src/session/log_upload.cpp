@@ -1,5 +1,6 @@
 #include "session/log_upload.h"
 
+#include <fcntl.h>
 #include <sys/time.h>
 
 #include <boost/asio/post.hpp>
@@ -15,7 +16,9 @@
 #include "base/process.h"
 #include "base/registry.h"
 #include "base/text.h"
+#include "base/unique_fd.h"
 #include "pipe/pipe_table.h"
+#include "session/copy_file.h"
 
 namespace fs = std::filesystem;
 
@@ -68,8 +71,10 @@ void LogUpload::Gather() {
       if (!fs::is_regular_file(fs::symlink_status(file, error)) || name == "QMStreamer.service" ||
           name == "agent_db.txt")
         continue;
-      fs::copy_file(file, target / name, fs::copy_options::overwrite_existing, error);
-      if (error) LogError(LOG_QMF, "[{}] {}: {}", kTag, file.string(), ErrnoToString(error));
+      const UniqueFd copy(
+          open((target / name).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+      if (!copy || !CopyForeignFile(file, copy.get()))  // anybody may leave a dump
+        LogError(LOG_QMF, "[{}] Failed to copy {}", kTag, file.string());
     }
   }
   const std::string command =

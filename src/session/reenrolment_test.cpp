@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "backend/cloud_fixture.h"
 #include "base/process.h"
 #include "base/registry.h"
 #include "base/test_dir.h"
@@ -70,6 +71,21 @@ TEST_F(ReenrolmentTest, IgnoresOrdersForOthers) {
   Redeploy(links_, "ABCDEFGHIJKL", true, 8);
   Redeploy(links_, "no code", false, 7);
   EXPECT_EQ(links_.done, "");
+}
+
+TEST_F(CloudTest, RedeploysAndRestarts) {
+  UseGateway();
+  registry_.WriteString("CloudTeamName", "the team before");
+  const std::string device = registry_.ReadString("ServerUUID");
+  Answer({{"*", {{"body", R"({"result":20200,"data":{"team_code":"TC",
+      "deployment_settings":{"idle_session_timeout":{"setting":"90"}}}})"}}}});
+  Links links;
+  Redeploy(links, "abcdefghijkl", true, 7);
+  EXPECT_EQ(links.done, "restart ");
+  EXPECT_THAT(RequestLines(), testing::ElementsAre("DELETE /api/varnok/v3/unlink_qms/" + device,
+                                                   "GET /api/varnok/v3/deploy/ABCDEFGHIJKL"));
+  EXPECT_EQ(registry_.ReadString("CloudTeamCode"), "TC");
+  EXPECT_EQ(registry_.ReadString("CloudTeamName"), "");
 }
 
 TEST_F(ReenrolmentTest, RmmPasswordLivesWhileItIsUsed) {
