@@ -1,5 +1,7 @@
 #include "sessiontable/session_mgr.h"
 
+#include <algorithm>
+
 #include "dbus/service.h"
 
 SessionMgr& SessionMgr::Instance() {
@@ -96,6 +98,17 @@ uint64_t SessionMgr::Count(SessionKind kind) const {
     count += session->admitted() && session->started() && KindOf(session->category()) == kind;
   }
   return count;
+}
+
+bool SessionMgr::AdmitRemoteSession(Session& session) {
+  std::lock_guard lock(admission_mutex_);
+  const SessionList all = Sessions();
+  const auto admitted = std::count_if(all.begin(), all.end(), [](const auto& other) {
+    return other->admitted() && other->IsRemoteSession();
+  });
+  if (admitted >= remote_limit_) return false;
+  session.SetAdmitted(true);
+  return true;
 }
 
 uint64_t SessionMgr::CountActiveSessions() const {

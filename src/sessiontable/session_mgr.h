@@ -56,6 +56,10 @@ class SessionMgr {
   Limit FileLimitReached() const { return Compare(SessionKind::File, file_limit_); }
   Limit ComponentLimitReached() const { return Compare(SessionKind::Component, component_limit_); }
 
+  /// Marks a remote session as admitted, unless that would be one too many. Other admitted ones
+  /// count here before they start, which some viewers put off for ever.
+  bool AdmitRemoteSession(Session& session);
+
   /// Of the started remote sessions, in the order of their handles.
   std::vector<int64_t> GetRemoteSessionIds() const;
   std::vector<std::string> GetRemoteSessionNames() const;
@@ -86,5 +90,6 @@ class SessionMgr {
   std::shared_ptr<BoostAsio> pool_;
   std::shared_ptr<SessionLinks> links_;
 
-  std::mutex publish_mutex_;  // lists reach the bus in the order in which they were read
+  std::mutex admission_mutex_;  // one remote session is counted and admitted at a time
+  std::mutex publish_mutex_;    // lists reach the bus in the order in which they were read
 };
