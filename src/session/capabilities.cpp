@@ -28,7 +28,6 @@ constexpr size_t kPasswordEnd = 855;
 
 constexpr int64_t kFullColourOption = 0x1000;
 constexpr int64_t kUsbOption = 0x4000;
-constexpr int64_t kHiddenFilesOption = 0x80000;
 constexpr int64_t kPerformanceVersion = 0x3050200;
 constexpr uint32_t kUsbOp = 2;
 
@@ -212,6 +211,11 @@ VideoSize ChooseResolution(VideoSize size, bool keep, bool exact) {
              monitor.name, width, height, size.width, size.height);
   }
   return found;
+}
+
+void StoreHideBubble(const char* setting, bool hide) {
+  Registry& registry = Registry::Instance();
+  if (registry.ReadBool(setting) != hide) registry.WriteBool(setting, hide);
 }
 
 bool CanRedirectDevices(uint32_t usb_op, const std::function<bool()>& start) {

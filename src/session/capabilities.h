@@ -34,5 +34,8 @@ std::string CapabilityJson(const Session& session);
 /// mode changes only when the session starts.
 VideoSize ChooseResolution(VideoSize size, bool keep, bool exact);
 
+/// Passes a viewer's wish on to the desktop programs, which read that setting.
+void StoreHideBubble(const char* setting, bool hide);
+
 /// Whether USB devices of that version can be redirected. `start` starts the USB program.
 bool CanRedirectDevices(uint32_t usb_op, const std::function<bool()>& start);

@@ -11,8 +11,9 @@
 #include "base/process.h"
 #include "base/registry.h"
 #include "desktop/active_session_monitor.h"
-#include "desktop/screen_lock.h"
 #include "session/auth_checksum.h"
+#include "session/capabilities.h"
+#include "session/permission_request.h"
 #include "sessiontable/session_mgr.h"
 
 namespace {
@@ -24,22 +25,8 @@ constexpr size_t kProof = 4;  // offsets in a request
 constexpr size_t kJson = 24;
 constexpr auto kLimitWait = 10s;
 constexpr auto kTranscriptLimit = 10s;
-constexpr int64_t kHiddenFiles = 0x80000;
 
 std::string RequestText(const ZEPA_MSG& request) { return ReadAt(request, kJson).Text(); }
-
-/// What keeps the desktop user from seeing a chat; empty when nothing does.
-std::string ChatObstacle() {
-  const auto desktop = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
-  std::string obstacles;
-  const auto add = [&obstacles](bool there, const char* name) {
-    if (there) obstacles += (obstacles.empty() ? "" : ", ") + std::string(name);
-  };
-  add(desktop.IsGreeter(), "on greeter");
-  add(GetSessionScreenSaverActive(desktop), "screen saver");
-  add(GetSessionLockedHint(desktop) || GetXScreenSaverLocked(desktop), "locked");
-  return obstacles;
-}
 
 /// Waits for a free place among the sessions of a kind.
 bool WaitForPlace(SessionMgr::Limit (SessionMgr::*reached)() const, const char* kind) {
@@ -51,11 +38,6 @@ bool WaitForPlace(SessionMgr::Limit (SessionMgr::*reached)() const, const char* 
     if (std::chrono::steady_clock::now() > deadline) return false;
     std::this_thread::sleep_for(1s);
   }
-}
-
-void StoreHideBubble(const char* setting, bool hide) {
-  Registry& registry = Registry::Instance();
-  if (registry.ReadBool(setting) != hide) registry.WriteBool(setting, hide);
 }
 
 void LogAllowed(const Json& viewer, bool rmm, const char* kind) {
@@ -82,8 +64,9 @@ bool ChannelAdmission::CheckProof(const ZEPA_MSG& request, bool* rmm) const {
 int ChannelAdmission::DecideChat(const ZEPA_MSG& request, Json* viewer, bool* rmm) const {
   const bool proven = CheckProof(request, rmm);  // before any program runs for this viewer
   if (!proven || !channels_) return AUTH_REFUSED;
-  if (const std::string obstacle = ChatObstacle(); !obstacle.empty()) {
-    LogError(LOG_QMF, "[{}] Reject chat session for {}", kTag, obstacle);
+  const auto desktop = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
+  if (const std::string absence = ReasonOfAbsence(desktop); !absence.empty()) {
+    LogError(LOG_QMF, "[{}] Reject chat session for {}", kTag, absence);
     return AUTH_SCREEN_LOCKED;
   }
   const auto json = ParseJson(RequestText(request));
@@ -150,6 +133,7 @@ std::unique_ptr<PreSessionChannels::Channel> ChannelAdmission::AdmitFile(const S
     *result = AUTH_NO_PASSWORD;
   } else if (pam_auth(account.user, account.password) == 0) {
     LogInfo(LOG_QMF, "[{}] System account/password verified", kTag);
+    channel->session()->UpdateViewer([](ViewerInfo& info) { info.account.password.clear(); });
     *result = AUTH_OK;
     return channel;
   } else {
@@ -175,9 +159,10 @@ int ChannelAdmission::AuthFileSession(const StreamPtr& stream, const ZEPA_MSG& r
   session->SetStarted(true);
   const int64_t id = session->id();
   LogInfo(LOG_QMF, "[{}] File session id: {}", kTag, id);
-  const Json answer = {{"featureOp", fmt::format("{:#08x}", viewer.feature_options & kHiddenFiles)},
-                       {"fileSessionID", std::to_string(id)},
-                       {"sessionKey", session->key()}};
+  const Json answer = {
+      {"featureOp", fmt::format("{:#08x}", viewer.feature_options & kHiddenFilesOption)},
+      {"fileSessionID", std::to_string(id)},
+      {"sessionKey", session->key()}};
   SendChannelAck(stream, ACK_FILE_SESSION, AUTH_OK, answer.dump());
   StoreHideBubble("HideBubbleFileSession", viewer.hide_bubble);
   channel->Run();

@@ -32,15 +32,6 @@ constexpr int kAccepted = -3;
 constexpr int kRejected = -2;
 constexpr int kClosed = -7;
 
-/// Why nobody can answer at the desktop; empty when somebody can.
-std::string ReasonOfAbsence(const Systemd::Session& session) {
-  std::vector<std::string> reasons;
-  if (session.IsGreeter()) reasons.push_back("on greeter");
-  if (GetSessionScreenSaverActive(session)) reasons.push_back("screen saver");
-  if (GetSessionLockedHint(session) || GetXScreenSaverLocked(session)) reasons.push_back("locked");
-  return fmt::format("{}", fmt::join(reasons, ", "));
-}
-
 /// The desktop program of another user may still be connected.
 bool GuiProcessExists() {
   std::vector<std::string> arguments = {"QMStreamer"};
@@ -51,6 +42,14 @@ bool GuiProcessExists() {
 }
 
 }  // namespace
+
+std::string ReasonOfAbsence(const Systemd::Session& desktop) {
+  std::vector<std::string> reasons;
+  if (desktop.IsGreeter()) reasons.push_back("on greeter");
+  if (GetSessionScreenSaverActive(desktop)) reasons.push_back("screen saver");
+  if (GetSessionLockedHint(desktop) || GetXScreenSaverLocked(desktop)) reasons.push_back("locked");
+  return fmt::format("{}", fmt::join(reasons, ", "));
+}
 
 std::string PermissionTokens::Generate() {
   std::lock_guard lock(mutex_);

@@ -7,8 +7,12 @@
 #include <string>
 #include <unordered_map>
 
+#include "desktop/session.h"
 #include "session/admission_ack.h"
 #include "sessiontable/session.h"
+
+/// Why nobody can answer at that desktop, "on greeter, locked"; empty when somebody can.
+std::string ReasonOfAbsence(const Systemd::Session& desktop);
 
 /// Spare a viewer the question to the desktop user for 24 hours after he accepted it.
 class PermissionTokens {

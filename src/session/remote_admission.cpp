@@ -50,11 +50,9 @@ void CompleteNames(bool rmm, ViewerInfo* viewer) {
   viewer->CompleteDisplayName();
 }
 
-void StoreHideBubble(bool hide) {
-  Registry& registry = Registry::Instance();
-  if (registry.ReadBool("HideBubbleRemoteSession") != hide) {
-    registry.WriteBool("HideBubbleRemoteSession", hide);
-  }
+int RefuseForLimit() {
+  LogError(LOG_QMF, "[{}] MachDoAuth(): Remote session limit reached!", kTag);
+  return AUTH_LIMIT;
 }
 
 VideoSize NegotiateSize(const RemoteRequest& request, bool shared, bool* keep) {
@@ -147,10 +145,7 @@ int RemoteAdmission::Decide(const StreamPtr& stream, RemoteRequest& request, Rem
   LogDebug(LOG_QMF, "[{}] Supported optional features, resp = 0x{:x}", kTag, ack->features);
 
   SessionMgr& table = SessionMgr::Instance();
-  if (table.RemoteLimitReached().first) {
-    LogError(LOG_QMF, "[{}] MachDoAuth(): Remote session limit reached!", kTag);
-    return AUTH_LIMIT;
-  }
+  if (table.RemoteLimitReached().first) return RefuseForLimit();
 
   bool rmm = false;
   int result = CheckCredentials(request, &rmm);
@@ -241,12 +236,12 @@ int RemoteAdmission::CheckRunningSessions(bool multi_video_stream) {
 int RemoteAdmission::Settle(const StreamPtr& stream, const RemoteRequest& request,
                             const std::shared_ptr<Session>& session) {
   const ViewerInfo& viewer = request.viewer;
-  StoreHideBubble(viewer.hide_bubble);
+  StoreHideBubble("HideBubbleRemoteSession", viewer.hide_bubble);
   const int result = AskUser(stream, *session);
   if (result != AUTH_OK) return result;
+  if (!SessionMgr::Instance().AdmitRemoteSession(*session)) return RefuseForLimit();
   LogInfo(LOG_QMF, "[{}] OK, client ({}) {} can connect to AV server", kTag, viewer.display_name,
           viewer.type);
-  session->SetAdmitted(true);
   if (session->IsRmmRemoteSession()) links_->UpdateRmmSessionPwdTtl();
   if (auto screen = ScreenMgr::Instance()) screen->Start();
   ReplaceOlderSession(*session);

@@ -85,8 +85,7 @@ void CEnvironmentMgr::UpdateFileTransferStatus(bool enable, bool transient) {
 }
 
 bool CEnvironmentMgr::HasHiddenFiles() const {
-  constexpr int64_t kHiddenFiles = 0x80000;
-  return (session()->viewer().feature_options & kHiddenFiles) != 0;
+  return (session()->viewer().feature_options & kHiddenFilesOption) != 0;
 }
 
 bool CEnvironmentMgr::SendFileTransferState(FileTransferState state) {

@@ -33,6 +33,9 @@ SessionKind KindOf(SessionCategory category);
 
 enum SessionProgress : uint32_t { PROGRESS_START = 1, PROGRESS_STOP = 2, PROGRESS_UPDATE = 3 };
 
+/// Of ViewerInfo::feature_options: the file browser shows hidden files.
+constexpr int64_t kHiddenFilesOption = 0x80000;
+
 /// What a viewer told of itself and wishes of the session.
 struct ViewerInfo {
   std::string computer_name;
@@ -43,7 +46,7 @@ struct ViewerInfo {
   uint16_t type = 0;
   uint32_t optional_features = 0;  // as asked for, FeatureOptions
   uint32_t accepted_features = 0;
-  int64_t feature_options = 0;  // bit 12: 4:4:4 video, bit 19: hidden files
+  int64_t feature_options = 0;  // bit 12: 4:4:4 video
   int64_t feature_version = 0;
   bool ack_with_json = false;
   bool multi_session = false;

@@ -1,3 +1,6 @@
+#include <initializer_list>
+#include <optional>
+
 #include "base/logger.h"
 #include "desktop/active_session_monitor.h"
 #include "sessiontable/session.h"
@@ -18,6 +21,30 @@ constexpr int kRedirectNothing = 2;
 constexpr int kRedirectHid = 0x08;
 constexpr int kRedirectPrinters = 0x10;
 constexpr int kRedirectCardReaders = 0x20;
+
+/// The permissions in an answer, as SessionPermission reads them.
+///
+/// Older back ends name features in place of numbers. They know no directions, and don't forbid
+/// remote control.
+std::optional<std::string> PermissionText(const Json& commands) {
+  if (const Json& text = JsonMember(commands, "aggregate_permission"); !text.is_null())
+    return JsonToString(text);
+  const Json& files = JsonMember(commands, "file_transfer");
+  const Json& clipboard = JsonMember(commands, "copy_paste");
+  const Json& devices = JsonMember(commands, "device_redirect");
+  if (files.is_null() && clipboard.is_null() && devices.is_null()) return std::nullopt;
+  uint64_t bits = 1 << PERMIT_REMOTE_CONTROL;
+  const auto add = [&bits](const Json& allowed, std::initializer_list<SessionPermissionBit> named) {
+    if (!JsonToBool(allowed)) return;
+    for (const auto bit : named) bits |= 1 << bit;
+  };
+  add(files, {PERMIT_FILE_TRANSFER, PERMIT_FILE_UPSTREAM, PERMIT_FILE_DOWNSTREAM});
+  add(clipboard, {PERMIT_CLIPBOARD, PERMIT_CLIPBOARD_UPSTREAM, PERMIT_CLIPBOARD_DOWNSTREAM});
+  add(JsonMember(devices, "hid"), {PERMIT_HID_REDIRECTION});
+  add(JsonMember(devices, "printer"), {PERMIT_PRINTER_REDIRECTION});
+  add(JsonMember(devices, "card_reader"), {PERMIT_CARD_READER_REDIRECTION});
+  return fmt::format("{:x}", bits);
+}
 
 }  // namespace
 
@@ -58,17 +85,15 @@ bool Session::ForceLogoff() {
 }
 
 bool Session::ApplyPermission(const Json& answer) {
-  const Json& member = JsonMember(JsonMember(answer, "commands"), "aggregate_permission");
-  if (member.is_null()) return false;
-  const std::string text = JsonToString(member);
-  if (text == permission().text()) return false;
+  const auto text = PermissionText(JsonMember(answer, "commands"));
+  if (!text || *text == permission().text()) return false;
   SessionPermission permission;
-  if (!permission.SetFromHex(text)) {
+  if (!permission.SetFromHex(*text)) {
     LogError(LOG_QMF, "[{}] SESSION ({}) failed parsing aggregate_permission = {}", kTag, id(),
-             text);
+             *text);
     return false;
   }
-  LogInfo(LOG_QMF, "[{}] SESSION ({}) aggregate_permission = {}", kTag, id(), text);
+  LogInfo(LOG_QMF, "[{}] SESSION ({}) aggregate_permission = {}", kTag, id(), *text);
   {
     std::lock_guard lock(mutex_);
     permission_ = permission;

@@ -215,6 +215,9 @@ TEST_F(SessionTest, ObeysTheBackEnd) {
       {6,
        R"({"aggregate_permission":"0x5081"})",
        {"file 1", "clipboard 0", "control 1", "redirection"}},
+      {6,
+       R"({"copy_paste":true,"device_redirect":{"hid":true}})",
+       {"file 0", "clipboard 1", "control 1", "redirection"}},
   };
   for (const auto& c : cases) {
     backend_->state_ = c.state;
@@ -252,6 +255,22 @@ TEST_F(SessionTest, FindsAndCounts) {
   table_.DeleteSessionById(4711);
   table_.DeleteSession(second->handle());
   EXPECT_EQ(table_.GetSession(first->handle()), nullptr);
+  table_.remote_limit_ = 0;
+}
+
+TEST_F(SessionTest, AdmitsNoMoreThanAllowedHoweverTheyCome) {
+  table_.remote_limit_ = 3;
+  std::vector<std::shared_ptr<Session>> sessions;
+  for (int i = 0; i < 8; ++i)
+    sessions.push_back(table_.CreateSession(6, SESSION_REMOTE, 0, "", false, false));
+  std::atomic<int> admitted = 0;
+  std::vector<std::thread> threads;
+  for (const auto& session : sessions)
+    threads.emplace_back([&] { admitted += table_.AdmitRemoteSession(*session); });
+  for (auto& thread : threads) thread.join();
+  EXPECT_EQ(admitted, 3);
+  EXPECT_EQ(table_.CountRemoteSessions(), 0u);
+  for (const auto& session : sessions) table_.DeleteSession(session->handle());
   table_.remote_limit_ = 0;
 }
 
