@@ -26,6 +26,7 @@ TEST(InfoPacket, IsReadOrRefused) {
       {"this directory", 2, 0, ".\0\x05\0\0\0"s, -4, 0},
       {"parent", 2, 0, "..\0\x05\0\0\0"s, -4, 0},
       {"path", 2, 0, "../../etc/cron.d/x\0\x05\0\0\0"s, -4, 0},
+      {"more than a file system takes", 2, 0, std::string(256, 'a') + "\0\x05\0\0\0"s, -4, 0},
       {"no size", 2, 0, "a.txt"s, -7, 0},
       {"half a size", 2, 2, "a.txt\0\x05\0\0\0"s, -7, 0},
       {"nothing", 2, 0, ""s, -7, 0},

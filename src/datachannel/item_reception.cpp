@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <cstdio>
 
 #include "base/byte_reader.h"
@@ -20,7 +21,7 @@ constexpr uint64_t kLargestItem = uint64_t{UINT32_MAX - 1} * kPiece;
 
 /// The viewer chooses the name, the service writes the file.
 bool IsPlainFileName(const std::string& name) {
-  return !name.empty() && name != "." && name != ".." &&
+  return !name.empty() && name.size() <= NAME_MAX && name != "." && name != ".." &&
          name.find_first_of(std::string_view("/\0", 2)) == name.npos;
 }
 
