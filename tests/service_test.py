@@ -8,6 +8,7 @@ would describe the sessions.
 import hashlib
 import os
 import pathlib
+import random
 import re
 import shutil
 import signal
@@ -337,8 +338,10 @@ class Bus(ServiceTest):
 
 
 class Desktop(ServiceTest):
-    def start_desktop(self, session, uid, display, key_owner=None):
+    def start_desktop(self, session, uid, key_owner=None):
         """An X server of that user and one process which knows the way to it."""
+        # Servers of the same number would fight over a file in /tmp, whatever their namespace.
+        display = f":{random.randrange(100, 50000)}"
         key, server_key = f"/run/key{display}", f"/run/server_key{display}"
         for path, owner in ((key, key_owner or uid), (server_key, uid)):
             subprocess.run(["xauth", "-q", "-f", path, "add", display, ".", "5e" * 16], check=True)
@@ -352,27 +355,28 @@ class Desktop(ServiceTest):
         group = pathlib.Path(f"/sys/fs/cgroup/user.slice/user-{uid}.slice/session-{session}.scope")
         group.mkdir(parents=True)
         (group / "cgroup.procs").write_text(f"{process.pid}\n")
+        return display
 
     def test_hands_no_key_of_others_to_a_users_display(self):
-        self.start_desktop("c1", USER, ":73", key_owner=OTHER_USER)
+        self.start_desktop("c1", USER, key_owner=OTHER_USER)
         log_in("c1", USER)
         self.start()
         self.expect_log("Failed to connect X server of user")
 
     def test_follows_the_active_user(self):
         self.start()
-        self.start_desktop("c1", USER, ":71")
-        self.start_desktop("c2", OTHER_USER, ":72")
+        first = self.start_desktop("c1", USER)
+        second = self.start_desktop("c2", OTHER_USER)
         log_in("c1", USER)
         self.expect_log(f"UID changed from 0 to {USER}")
-        self.expect_log("Set env DISPLAY = :71")
+        self.expect_log(f"Set env DISPLAY = {first},")
         gui = hello(uid=USER)
         gui.recv(8, socket.MSG_WAITALL)
 
         log_in("c2", OTHER_USER)
         self.expect_log(f"UID changed from {USER} to {OTHER_USER}")
         self.assertTrue(is_closed(gui), "the earlier user no longer answers for the desktop")
-        self.expect_log("Set env DISPLAY = :72")
+        self.expect_log(f"Set env DISPLAY = {second},")
 
 
 class Agent(ServiceTest):

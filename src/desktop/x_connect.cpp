@@ -10,6 +10,7 @@
 #include <xcb/xcb.h>
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -36,10 +37,18 @@ UniqueFd Connect(const sockaddr* address, socklen_t size) {
   return connect(socket.get(), address, size) == 0 ? std::move(socket) : UniqueFd();
 }
 
+/// Servers listen on an abstract address, which no cleaning of /tmp takes away, on a path of the
+/// same name, or on both.
 UniqueFd ConnectLocal(int display) {
+  const std::string path = "/tmp/.X11-unix/X" + std::to_string(display);
   sockaddr_un address = {.sun_family = AF_UNIX};
-  snprintf(address.sun_path, sizeof(address.sun_path), "/tmp/.X11-unix/X%d", display);
-  return Connect(reinterpret_cast<const sockaddr*>(&address), sizeof(address));
+  path.copy(address.sun_path + 1, path.size());
+  const socklen_t size = offsetof(sockaddr_un, sun_path) + 1 + path.size();
+  UniqueFd socket = Connect(reinterpret_cast<const sockaddr*>(&address), size);
+  if (socket) return socket;
+  address = {.sun_family = AF_UNIX};
+  path.copy(address.sun_path, path.size());
+  return Connect(reinterpret_cast<const sockaddr*>(&address), size);
 }
 
 /// `raw`: receives the address as authority files hold it.
