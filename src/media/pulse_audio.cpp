@@ -26,8 +26,10 @@ const char* Outcome(bool done) { return done ? "succeeded" : "failed"; }
 /// Runs pactl in English, without a shell. False when it fails.
 bool Pactl(std::vector<std::string> arguments, std::vector<std::string>* output = nullptr) {
   arguments.insert(arguments.begin(), {"LC_ALL=C", "pactl"});
-  const int status = SystemFull("env", arguments, "", output);
-  LogInfo(LOG_OBJ, "[{}] \"{}\" => {}", kTag, fmt::join(arguments, " "), status);
+  const std::string command = fmt::format("{}", fmt::join(arguments, " "));
+  arguments.insert(arguments.begin(), {"10", "env"});  // the user's sound server may hang
+  const int status = SystemFull("timeout", arguments, "", output);
+  LogInfo(LOG_OBJ, "[{}] \"{}\" => {}", kTag, command, status);
   return status == 0;
 }
 

@@ -42,10 +42,10 @@ int main() {
   InitLogging();
   GLOBAL_ASIO = std::make_shared<BoostAsio>("GLOBAL_ASIO", 4);
   PrepareCrashDumps();
+  Termination::Watch();
   LIB_CRYPTO::Init();
   Keyring::Instance().Init();
   ResetSound();
-  Termination::Watch();
   UInput::Instance().Create(1920, 1080);
 
   auto service = std::make_unique<ServiceProcess>();
