@@ -17,6 +17,8 @@
 
 namespace {
 
+constexpr off_t kLargestCopy = off_t(1) << 30;
+
 // The desktop user reaches work directories inside the service's runtime directory by
 // name.
 mode_t RuntimeMode() { return geteuid() == 0 ? 0711 : 0700; }
@@ -145,6 +147,28 @@ std::string CreateRuntimeTmpFile(const std::string& stem, const std::string& sub
   }
   if (fd) *fd = file.release();
   return path;
+}
+
+bool CopyPlainFile(const std::string& from, const std::string& to) {
+  UniqueFd source(open(from.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  struct stat status;
+  if (!source || fstat(source.get(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
+  UniqueFd copy(open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
+  if (!copy) return false;
+  std::vector<char> buffer(1 << 20);
+  for (off_t total = 0; total <= kLargestCopy;) {
+    ssize_t count = read(source.get(), buffer.data(), buffer.size());
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return count == 0;
+    for (ssize_t done = 0; done < count;) {
+      ssize_t written = write(copy.get(), buffer.data() + done, count - done);
+      if (written < 0 && errno == EINTR) continue;
+      if (written <= 0) return false;
+      done += written;
+    }
+    total += count;
+  }
+  return false;
 }
 
 char* GetXdgUserDir(const char* home, const char* name, const char* fallback) {

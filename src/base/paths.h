@@ -20,6 +20,10 @@ std::string GetRuntimePath();
 std::string CreateRuntimeTmpFile(const std::string& stem, const std::string& subdir,
                                  int* fd = nullptr);
 
+/// Copies a file out of a place where others can write: only a plain one of at most 1 GiB, no
+/// link to one. `to` must be new; only its owner may read it. A part may be left on failure.
+bool CopyPlainFile(const std::string& from, const std::string& to);
+
 /// A directory of the user as ~/.config/user-dirs.dirs names it ("DESKTOP"). Malloc'ed;
 /// a copy of `fallback`, or null, when it names none.
 char* GetXdgUserDir(const char* home, const char* name, const char* fallback);

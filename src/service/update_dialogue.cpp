@@ -1,20 +1,16 @@
 #include "service/update_dialogue.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <boost/asio/post.hpp>
-#include <cerrno>
 #include <filesystem>
 #include <utility>
-#include <vector>
 
 #include "base/boost_asio.h"
 #include "base/logger.h"
 #include "base/packages.h"
+#include "base/paths.h"
 #include "base/registry.h"
-#include "base/unique_fd.h"
 #include "desktop/active_session_monitor.h"
 #include "pipe/pipe_table.h"
 
@@ -23,36 +19,12 @@ namespace {
 constexpr char kTag[] = "Core";
 constexpr int kNetworkError = 9;  // cmd_id of a failed check
 constexpr int kUnexpectedError = 10;
-constexpr off_t kLargestPackage = off_t(1) << 30;
 
 void Reply(int cmd_id, const std::string& text) {
   g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_GUI_UPDATE_INFO, cmd_id, text);
 }
 
 bool UsesSha1() { return Registry::Instance().ReadInt("CloudServerID") == 245; }
-
-/// Copies a file that the desktop user named. Only a plain file, no link to one.
-bool CopyPackage(const std::string& from, const std::string& to) {
-  UniqueFd source(open(from.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-  struct stat status {};
-  if (!source || fstat(source.get(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
-  UniqueFd copy(open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
-  if (!copy) return false;
-  std::vector<char> buffer(1 << 20);
-  for (off_t total = 0; total <= kLargestPackage;) {
-    ssize_t count = read(source.get(), buffer.data(), buffer.size());
-    if (count < 0 && errno == EINTR) continue;
-    if (count <= 0) return count == 0;
-    for (ssize_t done = 0; done < count;) {
-      ssize_t written = write(copy.get(), buffer.data() + done, count - done);
-      if (written < 0 && errno == EINTR) continue;
-      if (written <= 0) return false;
-      done += written;
-    }
-    total += count;
-  }
-  return false;
-}
 
 /// A work directory that only the service can write; removed again unless kept.
 class PrivateDir {
@@ -172,7 +144,7 @@ void UpdateDialogue::Install(const std::string& package) {
   // The package tools go by the extension.
   std::string copy =
       directory.path() + "/update" + std::filesystem::path(package).extension().string();
-  if (directory.path().empty() || !CopyPackage(package, copy)) {
+  if (directory.path().empty() || !CopyPlainFile(package, copy)) {
     LogError(LOG_QMF, "[{}] Cannot take over package {}", kTag, package);
     return;
   }

@@ -21,12 +21,18 @@ constexpr char kTag[] = "Core";
 constexpr int kFromUser = 1;      // reason of an upload
 constexpr int kClosedByUser = 4;  // reason of a disconnect
 constexpr int kSecondsToLogOut = 11;
+constexpr int kMostWaiting = 64;  // each keeps a descriptor
 
 }  // namespace
 
 void UtilityRequests::Post(uint32_t kind, UniqueFd connection) {
+  if (waiting_ >= kMostWaiting) return;
+  ++waiting_;
   auto shared = std::make_shared<UniqueFd>(std::move(connection));
-  boost::asio::post(worker_.context(), [this, kind, shared] { cliReq(kind, *shared); });
+  boost::asio::post(worker_.context(), [this, kind, shared] {
+    --waiting_;
+    cliReq(kind, *shared);
+  });
 }
 
 bool UtilityRequests::Stop(int milliseconds) {

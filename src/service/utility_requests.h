@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "base/boost_asio.h"
 #include "base/unique_fd.h"
 #include "service/pipe_dispatch.h"
@@ -23,7 +25,7 @@ class UtilityRequests {
       : links_(links), dispatch_(dispatch) {}
 
   /// Returns at once. Only an upload is answered, with {u32 1, u32 succeeded}; the
-  /// connection closes when the request is done.
+  /// connection closes when the request is done, or at once when too many are waiting.
   void Post(uint32_t kind, UniqueFd connection);
   /// Drops what has not begun; false when a request is still being carried out after that
   /// time.
@@ -36,5 +38,6 @@ class UtilityRequests {
 
   ServiceLinks& links_;
   PipeDispatch& dispatch_;
+  std::atomic<int> waiting_ = 0;
   BoostAsio worker_{"CliRequest", 1};
 };
