@@ -13,19 +13,30 @@ from machine import Processes, start_bus
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
 from backend import Backend  # noqa: E402
 from pki import Pki  # noqa: E402
+from quic import QuicRelay  # noqa: E402
 from relay import Relay  # noqa: E402
 
 
-class Cloud:
-    """Back end and relay, with a certificate that only their hosts trust."""
+QUIC_PORT = 9445
 
-    def __init__(self, directory):
+
+class Cloud:
+    """Back end and relay, with a certificate that only their hosts trust. `quic_peer`: the
+    program that lets the relay offer QUIC too."""
+
+    def __init__(self, directory, quic_peer=None):
         self.pki = Pki(pathlib.Path(directory) / "pki")
         certificate = self.pki.server()
         self.relay = Relay(certificate)
         self.backend = Backend(certificate, self.relay.port)
+        self.quic = None
+        if quic_peer:
+            self.quic = QuicRelay(quic_peer, certificate, QUIC_PORT)
+            self.relay.body = self.quic.answer()
 
     def end(self):
+        if self.quic:
+            self.quic.close()
         self.backend.close()
         self.relay.close()
 
@@ -71,6 +82,15 @@ class Host:
         start_bus(self.processes, bus, "session", user=uid, group=uid)
         self.environment = {**self.user.environment, **self.environment,
                             "DBUS_SESSION_BUS_ADDRESS": f"unix:path={bus}"}
+
+    def set(self, **settings):
+        """Changes the configuration; only while the service doesn't run."""
+        path = self.dir / "config/global.conf"
+        text = path.read_text()
+        for key, value in settings.items():
+            text = re.sub(rf"(?m)^{key}=.*\n", "", text)
+            text = text.replace("[DEFAULT]\n", f"[DEFAULT]\n{key}={value}\n")
+        path.write_text(text)
 
     def start(self, **options):
         if self.user:

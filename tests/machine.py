@@ -15,9 +15,19 @@ import time
 
 SYSTEM_BUS = "/run/dbus/system_bus_socket"
 BUS_CONFIG = """<busconfig><type>{kind}</type><auth>EXTERNAL</auth>
-<listen>unix:path={path}</listen>
-<policy context="default"><allow user="*"/><allow own="*"/>
-<allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/></policy></busconfig>"""
+<listen>unix:path={path}</listen>{policy}</busconfig>"""
+POLICY = pathlib.Path(__file__).resolve().parents[1] / "config/com.quillmere.streamer.conf"
+# What an installation is allowed on the usual system bus stands in its own file.
+BUS_POLICY = {
+    "system": f"""<policy context="default"><allow user="*"/><deny own="*"/>
+<deny send_type="method_call"/><allow send_type="signal"/>
+<allow send_requested_reply="true" send_type="method_return"/>
+<allow send_requested_reply="true" send_type="error"/><allow receive_type="method_call"/>
+<allow receive_type="method_return"/><allow receive_type="error"/>
+<allow receive_type="signal"/><allow send_destination="org.freedesktop.DBus"/></policy>
+<include>{POLICY}</include>""",
+    "session": """<policy context="default"><allow user="*"/><allow own="*"/>
+<allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/></policy>"""}
 
 
 def enter_namespaces():
@@ -28,9 +38,9 @@ def enter_namespaces():
         os.execvp("unshare", ["unshare", "-m", "-p", "-n", "--fork", "--kill-child",
                               "--mount-proc", sys.executable] + sys.argv)
     subprocess.run(["mount", "--make-rprivate", "/"], check=True)
-    os.makedirs("/tmp/.X11-unix", mode=0o1777, exist_ok=True)
-    for place in ("/run", "/sys/fs/cgroup"):
-        subprocess.run(["mount", "-t", "tmpfs", "none", place], check=True)
+    os.makedirs("/tmp/.X11-unix", exist_ok=True)
+    for place in ("/run", "/sys/fs/cgroup", "/tmp/.X11-unix"):
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "mode=1777", "none", place], check=True)
     subprocess.run(["ip", "link", "set", "lo", "up"], check=True)
 
 
@@ -88,7 +98,7 @@ def start_bus(processes, path, kind="system", **options):
     path = pathlib.Path(path)
     path.parent.mkdir(parents=True, exist_ok=True)
     config = path.with_suffix(".conf")
-    config.write_text(BUS_CONFIG.format(kind=kind, path=path))
+    config.write_text(BUS_CONFIG.format(kind=kind, path=path, policy=BUS_POLICY[kind]))
     bus = processes.spawn("dbus-daemon", f"--config-file={config}", "--nofork",
                           stderr=subprocess.DEVNULL, **options)
     if not wait_for(path.exists):
@@ -150,6 +160,7 @@ class Desktop:
         read, write = os.pipe()
         self.processes.spawn(
             "Xvfb", "-displayfd", write, "-ac", "-nolisten", "tcp", "-noreset",
+            "-nolock",  # the lock files are not in these namespaces
             "-screen", "0", f"{size[0]}x{size[1]}x24", pass_fds=[write],
             stderr=subprocess.DEVNULL)
         os.close(write)

@@ -20,43 +20,13 @@ import tempfile
 import time
 import unittest
 
+from machine import SYSTEM_BUS, Processes, enter_namespaces, log_in, start_bus, wait_for
+
 PROGRAM = os.path.abspath(sys.argv[1])
 USER, OTHER_USER = 5, 7  # games and lp: accounts that every system has
 
 HELLO, REQUEST, MESSAGE = 0x69515A52, 0x6F534533, 0x69515A50
 DAEMON = ["com.quillmere.streamer.Daemon", "/com/quillmere/streamer/Daemon"]
-# The usual system bus: what an installation is allowed there stands in its own file.
-POLICY = pathlib.Path(__file__).parent.parent / "config/com.quillmere.streamer.conf"
-BUS_CONFIG = f"""<busconfig><type>system</type><auth>EXTERNAL</auth>
-<listen>unix:path=/run/dbus/system_bus_socket</listen>
-<policy context="default"><allow user="*"/><deny own="*"/><deny send_type="method_call"/>
-<allow send_type="signal"/><allow send_requested_reply="true" send_type="method_return"/>
-<allow send_requested_reply="true" send_type="error"/><allow receive_type="method_call"/>
-<allow receive_type="method_return"/><allow receive_type="error"/>
-<allow receive_type="signal"/><allow send_destination="org.freedesktop.DBus"/></policy>
-<include>{POLICY.resolve()}</include>%s</busconfig>"""
-
-
-def enter_namespaces():
-    if os.environ.get("IN_NAMESPACES"):
-        subprocess.run(["mount", "--make-rprivate", "/"], check=True)
-        os.makedirs("/tmp/.X11-unix", exist_ok=True)
-        for place in ("/run", "/sys/fs/cgroup", "/tmp/.X11-unix"):
-            subprocess.run(["mount", "-t", "tmpfs", "none", place], check=True)
-        return
-    os.environ["IN_NAMESPACES"] = "1"
-    os.execvp("unshare", ["unshare", "-m", "-p", "-n", "--fork", "--kill-child", "--mount-proc",
-                          sys.executable] + sys.argv)
-
-
-def wait_for(what, seconds=10.0):
-    """The first true value of what(), or the last false one when the time is over."""
-    end = time.monotonic() + seconds
-    while True:
-        value = what()
-        if value or time.monotonic() > end:
-            return value
-        time.sleep(0.02)
 
 
 def connect(name, uid=0, groups=()):
@@ -114,28 +84,11 @@ def receive_message(sock):
     return kind, cmd_id, sock.recv(size, socket.MSG_WAITALL) if size else b""
 
 
-def log_in(session, uid, kind="x11"):
-    """What systemd-logind writes when that session becomes the active one."""
-    files = {
-        f"sessions/{session}": f"UID={uid}\nACTIVE=1\nSTATE=active\nSEAT=seat0\nCLASS=user\n"
-                               f"TYPE={kind}\nSERVICE=login\n",
-        "seats/seat0": f"ACTIVE={session}\nACTIVE_UID={uid}\nSESSIONS={session}\nUIDS={uid}\n",
-    }
-    for name, text in files.items():
-        path = pathlib.Path("/run/systemd", name)
-        path.parent.mkdir(parents=True, exist_ok=True)
-        new = path.with_suffix(".new")
-        new.write_text(text)
-        new.rename(path)
-
-
 class ServiceTest(unittest.TestCase):
     """One installation and one bus for each test."""
 
-    bus_policy = ""
-
     def setUp(self):
-        self.processes = []
+        self.processes = Processes()
         self.dir = pathlib.Path(tempfile.mkdtemp(prefix="service_test"))
         self.addCleanup(shutil.rmtree, self.dir)
         self.addCleanup(self.end_processes)
@@ -145,21 +98,16 @@ class ServiceTest(unittest.TestCase):
         (self.dir / "config").mkdir()
         (self.dir / "config/global.conf").write_text("[DEFAULT]\nLogLevel=1\n")
 
-        pathlib.Path("/run/dbus").mkdir(exist_ok=True)
-        pathlib.Path("/run/bus.conf").write_text(BUS_CONFIG % self.bus_policy)
-        self.bus = self.spawn("dbus-daemon", "--config-file=/run/bus.conf", "--nofork")
-        self.assertTrue(wait_for(lambda: os.path.exists("/run/dbus/system_bus_socket")))
+        self.bus = start_bus(self.processes, SYSTEM_BUS)
 
     def end_processes(self):
-        for process in self.processes:
+        for process in self.processes.running:
             process.kill()
-            process.wait()
-        pathlib.Path("/run/dbus/system_bus_socket").unlink(missing_ok=True)
+        self.processes.end()
+        pathlib.Path(SYSTEM_BUS).unlink(missing_ok=True)
 
     def spawn(self, *command, **options):
-        process = subprocess.Popen(command, **options)
-        self.processes.append(process)
-        return process
+        return self.processes.spawn(*command, **options)
 
     def start(self, **environment):
         service = self.spawn(str(self.dir / "QMFeature"), env={**os.environ, **environment})
@@ -400,9 +348,6 @@ class Agent(ServiceTest):
 
 
 class OnDemandEdition(ServiceTest):
-    # Its bus is that of the user's session.
-    bus_policy = '<policy context="mandatory"><allow own="*"/></policy>'
-
     def test_lives_as_long_as_its_window(self):
         os.rename(self.dir / "QMFeature", self.dir / "QMFeatureKIV")
         window = self.dir / "QMStreamerKIV"
@@ -410,12 +355,13 @@ class OnDemandEdition(ServiceTest):
         window.chmod(0o755)
         runtime = pathlib.Path("/run/user")
         runtime.mkdir(exist_ok=True)
+        bus = runtime / "bus"
+        start_bus(self.processes, bus, "session")
         for path in (runtime, self.dir, self.dir / "config", self.dir / "config/global.conf"):
             os.chown(path, USER, USER)
         service = self.spawn(str(self.dir / "QMFeatureKIV"), user=USER, group=USER, cwd=self.dir,
                              env={"PATH": os.environ["PATH"], "XDG_RUNTIME_DIR": str(runtime),
-                                  "DBUS_SESSION_BUS_ADDRESS":
-                                  "unix:path=/run/dbus/system_bus_socket"})
+                                  "DBUS_SESSION_BUS_ADDRESS": f"unix:path={bus}"})
         self.expect_log("PipeMon[CHAT]")
 
         name = hashlib.md5(str(self.dir).encode()).hexdigest() + "/QMFeatureKIV.sock"

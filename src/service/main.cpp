@@ -38,6 +38,7 @@ void ResetSound() {
 }  // namespace
 
 int main() {
+  LimitMemory();
   InitLogRegistry();
   InitLogging();
   GLOBAL_ASIO = std::make_shared<BoostAsio>("GLOBAL_ASIO", 4);

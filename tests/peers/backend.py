@@ -28,6 +28,7 @@ Request = namedtuple("Request", "key path query headers body time")
 class Backend:
     def __init__(self, certificate, relay_port=0, port=0):
         self.relay_port = relay_port
+        self.web_socket = False  # whether hosts are told to reach the relay that way
         self.service_token = "SECRET1"
         self.requests = []
         self.changed = threading.Condition()
@@ -118,9 +119,11 @@ class Backend:
         number = len(self.relay_keys) + 1
         host_key, viewer_key = f"HOST{number}", f"VIEWER{number}"
         self.relay_keys[viewer_key] = host_key
-        return {"result": 20200, "data": {"relay_info": {
-            "category": request.query.get("category", ""), "fqdn": "localhost",
-            "port": self.relay_port, "relay_key_qms": host_key, "relay_key_qmc": viewer_key}}}
+        info = {"category": request.query.get("category", ""), "fqdn": "localhost",
+                "port": self.relay_port, "relay_key_qms": host_key, "relay_key_qmc": viewer_key}
+        if self.web_socket:
+            info["enforce_qms_relay_url"] = f"wss://localhost:{self.relay_port}"
+        return {"result": 20200, "data": {"relay_info": info}}
 
     def session_answer(self, request):
         number = int(request.query.get("session_id") or 0) or next(self.session_ids)

@@ -9,6 +9,7 @@ Python has no QUIC: the program quic_peer speaks it. The road of one channel:
 
 import json
 import subprocess
+import threading
 
 from relay import LinkClosed
 from viewer import Link
@@ -20,6 +21,7 @@ class QuicRelay:
     def __init__(self, program, pem, port):
         self.program = program
         self.port = port
+        self.one_at_a_time = threading.Lock()  # a host's command doesn't tell its viewer
         self.process = subprocess.Popen([program, "--relay-quic", str(port), pem], text=True,
                                         stdin=subprocess.PIPE, stdout=subprocess.PIPE)
 

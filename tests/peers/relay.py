@@ -17,6 +17,9 @@ import threading
 import time
 
 
+HEARTBEAT = b"HeartBeat\0"
+
+
 class LinkClosed(Exception):
     pass
 
@@ -79,7 +82,6 @@ class WebSocketStream:
     def __init__(self, stream, rest):
         self.stream = stream
         self.buffer = rest
-        self.open = True
 
     def send(self, data, opcode=2):
         size = len(data)
@@ -169,7 +171,7 @@ class Relay:
         """The newest waiting link of a category, or of a host key."""
         def found():
             for link in reversed(self.links):
-                if link.stream.open and link.fields.get("RCT") == category and (
+                if link.fields.get("RCT") == category and (
                         key is None or link.key == key):
                     return link
             return None
@@ -192,7 +194,7 @@ class Relay:
     def _serve(self, sock):
         try:
             sock.settimeout(15)
-            stream = TlsStream(self.context.wrap_socket(sock, server_side=True))
+            stream = tls = TlsStream(self.context.wrap_socket(sock, server_side=True))
             with self.changed:
                 self.accepted += 1
             request, rest = self._read_request(stream)
@@ -207,11 +209,33 @@ class Relay:
                         % (self.status, len(content)) + content)
             if self.status != 200:
                 return
+            link = HostLink(stream, target.partition("qms_key=")[2], fields)
             with self.changed:
-                self.links.append(HostLink(stream, target.partition("qms_key=")[2], fields))
+                self.links.append(link)
                 self.changed.notify_all()
+            self._keep(link, tls.sock)
         except (OSError, LinkClosed, TimeoutError):
             sock.close()
+
+    def _keep(self, link, sock):
+        """Answers the heartbeats of a link until the test takes it or the host leaves."""
+        while True:
+            try:
+                waiting, _, _ = select.select([sock], [], [], 0.5)
+            except (OSError, ValueError):  # the test has closed it
+                return
+            with self.changed:
+                if link not in self.links:
+                    return
+                if not waiting:
+                    continue
+                try:
+                    if link.recv_exact(len(HEARTBEAT), 1) == HEARTBEAT:
+                        link.send(HEARTBEAT)
+                except (LinkClosed, TimeoutError):
+                    self.links.remove(link)
+                    link.close()
+                    return
 
     @staticmethod
     def _read_request(stream):

@@ -1,13 +1,16 @@
-"""Stand-in of a remote viewer, reaching the host through the stand-in relay."""
+"""Stand-in of a remote viewer, reaching the host through the stand-in relay or by QUIC."""
 
+import functools
 import hashlib
 import json
+import operator
 import struct
 import threading
 import time
+from concurrent.futures import ThreadPoolExecutor
 from types import SimpleNamespace
 
-from relay import LinkClosed
+from relay import HEARTBEAT, LinkClosed
 
 ZEPAMSG, CONTROL, VIDEO, AUDIO = 0x20, 0x21, 0x22, 0x24
 CMD_C2S, CMD_S2C, DATA_C2S, DATA_S2C, FILE, MIC = 0x25, 0x26, 0x27, 0x28, 0x31, 0x32
@@ -15,7 +18,6 @@ CMD_C2S, CMD_S2C, DATA_C2S, DATA_S2C, FILE, MIC = 0x25, 0x26, 0x27, 0x28, 0x31, 
 UNICODE_KEYS, COMMANDS, DATA_CHANNEL = 0x4, 0x10, 0x20  # features
 
 READY, HOST_READY, ACKNOWLEDGED = b"QMC:Ready\0", b"QMS:Ready\0", b"QMC:Ackdy\0"
-HEARTBEAT = b"HeartBeat\0"
 
 
 def sha1(data):
@@ -32,6 +34,7 @@ class Link:
 
     def __init__(self, host_link):
         self.link = host_link
+        self.relay_link = None  # of a link by QUIC: the other road of the same channel
         self.queues = {}
         self.received = threading.Condition()
         self.closed = False
@@ -91,6 +94,8 @@ class Link:
 
     def close(self):
         self.link.close()
+        if self.relay_link:
+            self.relay_link.close()
 
 
 class Viewer:
@@ -115,13 +120,30 @@ class Viewer:
         return SimpleNamespace(key=host_link.key, result=data[0],
                                info=json.loads(data[1:].rstrip(b"\0") or b"{}"))
 
-    def open(self, features=UNICODE_KEYS | COMMANDS, capabilities=None, host_key=None, **more):
-        """Opens a remote session; `more` goes into the channel request."""
-        channel = self.request_channel("remote", **more)
+    def reach(self, quic=None):
+        """A channel for a remote session and the secret of its admission. `quic`: a QuicRelay,
+        to come that way."""
+        if not quic:
+            channel = self.request_channel()
+            return self._granted(channel), Link(self.relay.take("remote"))
+        with quic.one_at_a_time, ThreadPoolExecutor(1) as pool:
+            direct = pool.submit(quic.connect)
+            channel = self.request_channel(quicVersion=3)
+            key, relay_link = self._granted(channel), Link(self.relay.take("remote"))
+            link = direct.result(30)
+        link.relay_link = relay_link  # it stays, and ends the session when it is lost
+        return key, link
+
+    @staticmethod
+    def _granted(channel):
         if channel.result != 0:
             raise AssertionError(f"channel refused: {channel.result}")
-        link = Link(self.relay.take("remote", host_key))
-        session = Session(link, self, channel.key, features)
+        return channel.key
+
+    def open(self, features=UNICODE_KEYS | COMMANDS, capabilities=None, quic=None):
+        """Opens a remote session."""
+        key, link = self.reach(quic)
+        session = Session(link, self, key, features)
         session.admit(capabilities)
         return session
 
@@ -134,7 +156,8 @@ class Session:
         self.viewer = viewer
         self.key = key
         self.features = features
-        self.session_id = None
+        self.session_id = None  # the back end's, once the session has started
+        self.reason = None  # why the host ended it
         self.alive = True
 
     def admit(self, capabilities=None):
@@ -162,6 +185,8 @@ class Session:
             while self.alive:
                 if time.monotonic() - last > 20:
                     self.command(1)
+                    if self.link.relay_link:
+                        self.link.relay_link.send(CMD_C2S, struct.pack("<2H60x", 0, 1))
                     last = time.monotonic()
                 try:
                     message = self.link.recv(CMD_S2C, 64, 1)
@@ -171,8 +196,10 @@ class Session:
                 if kind == 6 and first == 0:
                     self.command(6, data=self.viewer.name.encode() + b"\0")
                 elif kind == 18:
-                    self.session_id = message
+                    high, low = struct.unpack("<2I", message[12:20])
+                    self.session_id = high << 32 | low
                 elif kind == 7:
+                    self.reason = first
                     self.alive = False
         except (LinkClosed, OSError):
             self.alive = False
@@ -185,6 +212,25 @@ class Session:
         self.link.send(VIDEO, struct.pack("<I", 0x12340000))
         size, = struct.unpack("<I", self.link.recv(VIDEO, 4, timeout))
         return self.link.recv(VIDEO, size, timeout)
+
+    def take_item(self, timeout=15):
+        """The host's next item on the data channel, whose arrival the viewer confirms: its name
+        and content."""
+        name, content = None, b""
+        while True:
+            packet = bytearray(self.link.recv(DATA_S2C, 1460, timeout))
+            count, index, length = struct.unpack("<IIH", packet[12:22])
+            data = bytes(packet[24:length])
+            if index == 1:
+                name = data.partition(b"\0")[0].decode()
+            else:
+                content += data
+            if index == count:
+                break
+        packet[4], packet[6:8], packet[20:22] = 128, b"\xff\xff", struct.pack("<H", 24)
+        packet[0] = functools.reduce(operator.xor, packet[1:24])
+        self.link.send(DATA_C2S, bytes(packet))
+        return name, content
 
     def input(self, kind, wparam=0, lparam=0):
         self.link.send(CONTROL, struct.pack("<3I", kind, wparam, lparam))

@@ -1,0 +1,224 @@
+"""Remote sessions from the viewer's side, on a whole machine with a desktop and a cloud.
+
+Usage: session_test.py PROGRAM_DIR BUILD_DIR [unittest arguments]
+"""
+
+import json
+import pathlib
+import shutil
+import struct
+import sys
+import unittest
+from concurrent.futures import ThreadPoolExecutor
+
+from machine import enter_namespaces, wait_for
+from scene import CLOCK, TERMINAL, Scene
+
+sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
+from backend import SILENT  # noqa: E402
+from recording import Recording  # noqa: E402
+from relay import LinkClosed  # noqa: E402
+from viewer import COMMANDS, DATA_CHANNEL, UNICODE_KEYS, VIDEO, Link, Session, Viewer  # noqa: E402
+
+PROGRAM_DIR, BUILD_DIR = map(pathlib.Path, sys.argv[1:3])
+
+ENTER = (0x0D, 0x1C)
+ADMITTED, REFUSED, REFUSED_BY_USER = 0, 1, 9
+BY_BACKEND = 3  # a reason to end a session
+
+
+class SessionTest:
+    """One machine for the tests of an edition."""
+
+    on_demand = False
+
+    @classmethod
+    def setUpClass(cls):
+        cls.scene = cls.enterClassContext(Scene(PROGRAM_DIR, BUILD_DIR, cls.on_demand))
+        cls.host, cls.cloud = cls.scene.host, cls.scene.cloud
+
+    @classmethod
+    def tearDownClass(cls):
+        shutil.copytree(cls.host.dir / "log", BUILD_DIR / f"Testing/{cls.__name__}",
+                        dirs_exist_ok=True)
+
+    def viewer(self, name="viewer"):
+        return Viewer(self.cloud.relay, name=name)
+
+    def open(self, name="viewer", **options):
+        session = self.viewer(name).open(**options)
+        self.assertEqual(session.result, ADMITTED)
+        self.addCleanup(session.link.close)
+        return session
+
+    def see(self, session):
+        """The viewer sees the desktop as it is now."""
+        recording = Recording(session)
+        recording.take(0)
+        self.assertLess(recording.delays(*CLOCK)[0], 5000)
+        return recording
+
+    def type(self, session, text):
+        """The viewer's keys reach the program under its pointer."""
+        session.click(*TERMINAL)
+        session.type(text)
+        session.press(*ENTER)
+        self.assertTrue(wait_for(lambda: text in self.scene.typed.read_text().split()),
+                        f"{text} in {self.scene.typed.read_text()}")
+
+    def end(self, *sessions):
+        for session in sessions:
+            session.end()
+
+    def test_every_road(self):
+        for road, quic, web_socket in (("TLS", None, False), ("WebSocket", None, True),
+                                       ("QUIC", self.cloud.quic, False), ("again", None, False)):
+            with self.subTest(road):
+                self.cloud.backend.web_socket = web_socket
+                session = self.open(quic=quic)
+                recording = self.see(session)
+                self.type(session, road)
+                self.assertTrue(wait_for(lambda: recording.packets), "silence")
+                session.end()
+        self.cloud.backend.web_socket = False
+
+    def test_two_viewers_until_the_back_end_ends_one(self):
+        with ThreadPoolExecutor() as pool:
+            first, second = pool.map(self.open, ("one", "two"))
+        for session in (first, second):
+            self.see(session)
+            self.type(session, session.viewer.name)
+            self.assertTrue(wait_for(lambda s=session: s.session_id))
+        policy = self.cloud.backend.answers["PUT /policy"]
+        self.cloud.backend.answers["PUT /policy"] = {
+            **policy, "commands": {"disconn_sessions": str(first.session_id)}}
+        self.notify({"cmd": "update_policy"})
+        self.assertTrue(first.link.wait_closed())
+        self.cloud.backend.answers["PUT /policy"] = policy
+        self.assertTrue(wait_for(lambda: first.reason == BY_BACKEND), first.reason)
+        second.frame()
+        second.end()
+
+    def notify(self, notification):
+        """The back end's word to the host, on the link that waits for a viewer."""
+        text = json.dumps(notification).encode()
+        link = self.cloud.relay.take("command")
+        link.send(struct.pack("<BxH5xB", 1, len(text), 10) + text)
+        with self.cloud.relay.changed:
+            self.cloud.relay.links.append(link)
+
+    def test_refuses_who_cannot_prove_himself(self):
+        stranger = Viewer(self.cloud.relay, token="GUESS")
+        with self.assertRaises((LinkClosed, TimeoutError)):
+            stranger.request_channel()
+        key, link = self.viewer().reach()
+        session = Session(link, stranger, key, COMMANDS)
+        session.admit()
+        self.assertEqual(session.result, REFUSED)
+        session.viewer = self.viewer()
+        session.admit()
+        self.assertEqual(session.result, ADMITTED)
+        session.end()
+
+    def test_viewers_vanish_at_each_step(self):
+        """And nobody else notices."""
+        def at_the_request(viewer):
+            Link(self.cloud.relay.take("command")).close()
+
+        def before_the_channel(viewer):
+            viewer.request_channel()
+            self.cloud.relay.take("remote").close()
+
+        def before_admission(viewer):
+            viewer.reach()[1].close()
+
+        def in_admission(viewer):
+            link = viewer.reach()[1]
+            link.send_message(13, b"x")
+            link.close()
+
+        def admitted(viewer):
+            viewer.open().link.close()
+
+        def before_a_picture(viewer):
+            session = viewer.open()
+            session.link.send(VIDEO, struct.pack("<I", 0x12340000))
+            session.link.close()
+
+        def by_quic(viewer):
+            session = viewer.open(quic=self.cloud.quic)
+            session.frame()
+            session.link.close()
+
+        watching = self.open("witness")
+        self.see(watching)
+        for vanish in (before_the_channel, before_admission, in_admission, admitted,
+                       before_a_picture, by_quic, at_the_request):
+            with self.subTest(vanish.__name__):
+                vanish(self.viewer("ghost"))
+                watching.frame()
+        self.type(watching, "witness")
+        last = self.open("last")
+        self.see(last)
+        self.end(last, watching)
+
+    def test_hanging_back_end_holds_nobody_up(self):
+        backend = self.cloud.backend
+        usual = backend.answers["POST /session"]
+        watching = self.open("witness")
+        self.see(watching)
+        backend.answers["POST /session"] = SILENT
+        late = self.open("late")  # its start is reported now, and its end
+        self.see(late)
+        self.type(late, "late")
+        late.end()
+        watching.frame()
+        backend.answers["POST /session"] = usual
+        self.type(watching, "patient")
+        watching.end()
+
+    def test_items_arrive(self):
+        session = self.open(features=UNICODE_KEYS | COMMANDS | DATA_CHANNEL)
+        items = dict(session.take_item() for _ in range(2))
+        self.assertTrue(all(items.values()), items)
+        self.see(session)
+        session.end()
+
+    def test_ends_in_mid_session(self):
+        sessions = [self.open("one"), self.open("two", quic=self.cloud.quic)]
+        for session in sessions:
+            self.see(session)
+        status, seconds = self.host.stop()
+        self.assertEqual(status, 0, (self.host.dir / "output").read_text()[-5000:])
+        self.assertLess(seconds, 10)
+        for session in sessions:
+            self.assertTrue(session.link.wait_closed())
+        self.scene.start()
+
+
+class Daemon(SessionTest, unittest.TestCase):
+    def test_the_user_is_asked(self):
+        program = self.host.dir / "QMStreamer"
+        source = pathlib.Path(__file__).parent / "peers/desktop_program.py"
+        program.write_text(f"#!/usr/bin/python3\n{source.read_text()}")
+        program.chmod(0o755)
+        self.host.stop()
+        self.host.set(ReqPermission=2)
+        self.scene.start()
+        for answer, result in (("reject", REFUSED_BY_USER), ("accept", ADMITTED)):
+            (self.host.dir / "answer").write_text(answer)
+            session = self.viewer().open()
+            self.assertEqual(session.result, result, answer)
+            session.link.close()
+        self.host.stop()
+        self.host.set(ReqPermission=0)
+        self.scene.start()
+
+
+class OnDemandEdition(SessionTest, unittest.TestCase):
+    on_demand = True
+
+
+if __name__ == "__main__":
+    enter_namespaces()
+    unittest.main(argv=sys.argv[2:], verbosity=2, warnings="ignore")

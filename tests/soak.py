@@ -1,0 +1,134 @@
+"""Wears a service out, and tells whether it is as it was before.
+
+Usage: soak.py PROGRAM_DIR BUILD_DIR [--sessions N] [--seconds S] [--dropped N]
+       [--sanitized]
+"""
+
+import argparse
+import random
+import time
+from concurrent.futures import ThreadPoolExecutor
+
+from machine import enter_namespaces, wait_for
+from scene import CLOCK, Scene
+from viewer import AUDIO, COMMANDS, DATA_CHANNEL, UNICODE_KEYS, Viewer
+
+REST = 15  # seconds until a session's last thread has ended
+WARM_UP = 10  # sessions after which all caches are filled
+MEMORY_SLACK = 4096  # kB that an allocator may keep back
+
+
+def visit(scene, quic=None, features=UNICODE_KEYS | COMMANDS | DATA_CHANNEL):
+    session = Viewer(scene.cloud.relay).open(features=features, quic=quic)
+    if session.result != 0:
+        raise SystemExit(f"refused: {session.result}")
+    session.frame()
+    session.click(*CLOCK)
+    return session
+
+
+class Wear:
+    """What a service uses more than it did when this began."""
+
+    def __init__(self, host, with_memory):
+        self.host = host
+        self.slack = (0, 0, MEMORY_SLACK if with_memory else float("inf"))
+        self.before = host.usage()
+
+    def grown(self):
+        now = self.host.usage()
+        return [f"{name} {old} -> {new}" for name, old, new, slack in
+                zip(("descriptors", "threads", "kB of memory"), self.before, now, self.slack)
+                if new > old + slack]
+
+    def judge(self, what):
+        wait_for(lambda: not self.grown(), REST)
+        grown = self.grown()
+        print(f"{what}: descriptors, threads, kB before {self.before}, after {self.host.usage()}",
+              flush=True)
+        return [f"{what}: {growth}" for growth in grown]
+
+
+def one_after_the_other(scene, count):
+    for number in range(count):
+        visit(scene, scene.cloud.quic if number % 4 == 0 else None).end()
+
+
+def one_long(scene, seconds, with_memory):
+    """Compares the service within the session, since afterwards all could be well again."""
+    session = visit(scene)
+    begin = time.monotonic()
+    pictures, wear = 0, None
+    while (now := time.monotonic()) < begin + seconds:
+        session.frame()
+        session.move(pictures % 1000, 300)
+        session.link.drop(AUDIO)
+        pictures += 1
+        if not wear and now > begin + seconds * 0.2:
+            wear = Wear(scene.host, with_memory)
+    grown = wear.judge(f"a session of {seconds} s, {pictures} pictures")
+    session.end()
+    return grown
+
+
+def come_and_drop(scene, count, seed):
+    """A viewer without manners."""
+    chance = random.Random(seed)
+    for _ in range(count):
+        session = visit(scene, scene.cloud.quic if chance.random() < 0.5 else None)
+        for _ in range(chance.randrange(5)):
+            session.frame()
+            session.type("x")
+        if chance.random() < 0.3:
+            session.end()
+        else:
+            session.link.close()
+
+
+def wear_out(scene, options):
+    """Returns what is not as it was."""
+    with_memory = not options.sanitized
+    one_after_the_other(scene, WARM_UP if with_memory else 2)
+    time.sleep(REST if with_memory else REST / 3)
+    wear, failures = Wear(scene.host, with_memory), []
+    if options.sessions:
+        one_after_the_other(scene, options.sessions)
+        failures += wear.judge(f"{options.sessions} sessions")
+    if options.seconds:
+        failures += one_long(scene, options.seconds, with_memory)
+    if options.dropped:
+        with ThreadPoolExecutor() as pool:
+            for viewer in [pool.submit(come_and_drop, scene, options.dropped, seed)
+                           for seed in (1, 2)]:
+                viewer.result()
+        failures += wear.judge(f"2 x {options.dropped} sessions at once, most of them cut off")
+    status, seconds = scene.host.stop()
+    if status != 0 or seconds > 10:
+        failures.append(f"the service ended with {status} after {seconds:.0f} s")
+    return failures
+
+
+def main():
+    parser = argparse.ArgumentParser()
+    parser.add_argument("program_dir")
+    parser.add_argument("build_dir")
+    parser.add_argument("--sessions", type=int, default=0, help="one after the other")
+    parser.add_argument("--seconds", type=int, default=0, help="of one long session")
+    parser.add_argument("--dropped", type=int, default=0,
+                        help="sessions of each of two viewers at once, most of them cut off")
+    parser.add_argument("--sanitized", action="store_true",
+                        help="the service keeps what it has freed: memory tells nothing")
+    options = parser.parse_args()
+    with Scene(options.program_dir, options.build_dir) as scene:
+        try:
+            failures = wear_out(scene, options)
+        except Exception as error:  # the service's own words tell more
+            failures = [f"{type(error).__name__}: {error}"]
+        if failures:
+            print(scene.host.log()[-5000:], (scene.host.dir / "output").read_text()[-20000:])
+    raise SystemExit("\n".join(failures) or 0)
+
+
+if __name__ == "__main__":
+    enter_namespaces()
+    main()
