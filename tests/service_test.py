@@ -297,6 +297,7 @@ class Desktop(ServiceTest):
         self.spawn("Xvfb", display, "-auth", server_key, "-nolock", "-nolisten", "tcp", user=uid,
                    stderr=subprocess.DEVNULL)
         self.assertTrue(wait_for(lambda: os.path.exists(f"/tmp/.X11-unix/X{display[1:]}")))
+        self.addCleanup(pathlib.Path(f"/tmp/.X{display[1:]}-lock").unlink, missing_ok=True)
         process = self.spawn("sleep", "600", user=uid, env={
             "PATH": os.environ["PATH"], "DISPLAY": display, "XAUTHORITY": key,
             "DBUS_SESSION_BUS_ADDRESS": f"unix:path=/run/user/{uid}/bus"})

@@ -8,6 +8,7 @@ Python has no QUIC: the program quic_peer speaks it. The road of one channel:
 """
 
 import json
+import os
 import subprocess
 import threading
 
@@ -20,6 +21,8 @@ class QuicRelay:
 
     def __init__(self, program, pem, port):
         self.program = program
+        # Viewers vanish in mid-work, which isn't what ThreadSanitizer shall tell of.
+        self.environment = {**os.environ, "TSAN_OPTIONS": "report_thread_leaks=0"}
         self.port = port
         self.one_at_a_time = threading.Lock()  # a host's command doesn't tell its viewer
         self.process = subprocess.Popen([program, "--relay-quic", str(port), pem], text=True,
@@ -42,7 +45,7 @@ class QuicRelay:
             pass
         viewer = subprocess.Popen(
             [self.program, "--viewer", "0"] + [f"127.0.0.1:{self.port}"] * turn,
-            stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+            stdin=subprocess.PIPE, stdout=subprocess.PIPE, env=self.environment)
         address = {"family": 2, "ip": "127.0.0.1", "port": int(viewer.stdout.readline())}
         bind = {"peer_key": "p", "turn": {"enable": turn},
                 "stun": {"enable": not turn, "address": address},
