@@ -45,40 +45,12 @@ UniqueFd InputFile(const std::string& input) {
   return file;
 }
 
-/// Starts a program with standard input and output replaced, no other descriptor but
-/// standard error, default SIGPIPE and no blocked signal. -1 on failure.
-pid_t Spawn(const std::string& program, const std::vector<std::string>& arguments, int input,
-            int output) {
-  std::vector<char*> argv{const_cast<char*>(program.c_str())};
-  for (const auto& argument : arguments) argv.push_back(const_cast<char*>(argument.c_str()));
-  argv.push_back(nullptr);
-
-  posix_spawn_file_actions_t files;
-  posix_spawn_file_actions_init(&files);
-  posix_spawn_file_actions_adddup2(&files, input, STDIN_FILENO);
-  posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
-  posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
-
-  posix_spawnattr_t attributes;
-  posix_spawnattr_init(&attributes);
-  sigset_t signals;
-  sigemptyset(&signals);
-  posix_spawnattr_setsigmask(&attributes, &signals);
-  sigaddset(&signals, SIGPIPE);
-  posix_spawnattr_setsigdefault(&attributes, &signals);
-  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-
-  pid_t pid = -1;
-  int error;
-  {
-    EnvironmentLock lock;
-    error = posix_spawnp(&pid, program.c_str(), &files, &attributes, argv.data(), environ);
-  }
-  posix_spawnattr_destroy(&attributes);
-  posix_spawn_file_actions_destroy(&files);
-  if (error == 0) return pid;
-  LogError(LOG_OBJ, "[{}] Cannot start {}: {}", "System", program, ErrnoToString(error));
-  return -1;
+/// What C functions take for a list of texts.
+std::vector<char*> Pointers(const std::vector<std::string>& texts) {
+  std::vector<char*> pointers;
+  for (const std::string& text : texts) pointers.push_back(const_cast<char*>(text.c_str()));
+  pointers.push_back(nullptr);
+  return pointers;
 }
 
 /// Splits a stream into lines; longer ones come in pieces.
@@ -151,6 +123,40 @@ int WaitForExit(pid_t pid, bool interrupted) {
 
 }  // namespace
 
+pid_t Spawn(const std::string& program, const std::vector<std::string>& arguments, int input,
+            int output, const std::vector<std::string>* environment) {
+  std::vector<char*> argv = Pointers(arguments), own_environment;
+  argv.insert(argv.begin(), const_cast<char*>(program.c_str()));
+  if (environment) own_environment = Pointers(*environment);
+
+  posix_spawn_file_actions_t files;
+  posix_spawn_file_actions_init(&files);
+  posix_spawn_file_actions_adddup2(&files, input, STDIN_FILENO);
+  posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
+  posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  sigset_t signals;
+  sigemptyset(&signals);
+  posix_spawnattr_setsigmask(&attributes, &signals);
+  sigaddset(&signals, SIGPIPE);
+  posix_spawnattr_setsigdefault(&attributes, &signals);
+  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+
+  pid_t pid = -1;
+  {
+    EnvironmentLock lock;
+    errno = posix_spawnp(&pid, program.c_str(), &files, &attributes, argv.data(),
+                         environment ? own_environment.data() : environ);
+  }
+  const int error = errno;
+  posix_spawnattr_destroy(&attributes);
+  posix_spawn_file_actions_destroy(&files);
+  errno = error;
+  return error == 0 ? pid : -1;
+}
+
 int System(const std::string& command, std::vector<std::string>* output, const std::string& input) {
   if (output) output->clear();
   if (command.empty()) return 1;
@@ -180,7 +186,10 @@ int SystemFull(const std::string& program, const std::vector<std::string>& argum
 
   pid_t pid = Spawn(program, arguments, (input_file ? input_file : nothing).get(),
                     (write_end ? write_end : nothing).get());
-  if (pid < 0) return 1;
+  if (pid < 0) {
+    LogError(LOG_OBJ, "[{}] Cannot start {}: {}", "System", program, ErrnoToString(errno));
+    return 1;
+  }
   write_end.reset();
   bool interrupted = output && !ReadLines(read_end.get(), output);
   return WaitForExit(pid, interrupted);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include <optional>
 #include <string>
 #include <vector>
@@ -16,6 +18,13 @@ int System(const std::string& command, std::vector<std::string>* output = nullpt
 /// for its standard input.
 int SystemFull(const std::string& program, const std::vector<std::string>& arguments,
                const std::string& input = "", std::vector<std::string>* output = nullptr);
+
+/// Starts a program (looked up on PATH) and leaves the waiting for it to the caller. It gets
+/// the two descriptors as standard input and output, shares standard error and nothing else,
+/// and has default signal handling. `environment` null: this process's. -1, with errno, on
+/// failure.
+pid_t Spawn(const std::string& program, const std::vector<std::string>& arguments, int input,
+            int output, const std::vector<std::string>* environment = nullptr);
 
 /// Checks a computer account. 0 when the password is right and the account may log in.
 int pam_auth(const std::string& user, const std::string& password);

@@ -1,14 +1,13 @@
 #include "service/companion.h"
 
 #include <fcntl.h>
-#include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <csignal>
-#include <optional>
 
 #include "base/base_thread.h"
 #include "base/logger.h"
@@ -28,13 +27,6 @@ constexpr size_t kLogBlock = 4095;
 /// What an ending program gets before it is killed.
 constexpr auto kGrace = 1s;
 
-std::vector<char*> Pointers(const std::vector<std::string>& texts) {
-  std::vector<char*> pointers;
-  for (const std::string& text : texts) pointers.push_back(const_cast<char*>(text.c_str()));
-  pointers.push_back(nullptr);
-  return pointers;
-}
-
 /// Ends the program that `thread` waits for.
 void End(Companion& program, std::thread& thread) {
   if (!thread.joinable()) return;
@@ -48,41 +40,20 @@ void End(Companion& program, std::thread& thread) {
 
 }  // namespace
 
-bool Companion::Start(const std::vector<std::string>& command,
+bool Companion::Start(const std::string& program, const std::vector<std::string>& arguments,
                       const std::vector<std::string>* environment, UniqueFd* output) {
-  UniqueFd write_end;
+  UniqueFd nothing(open("/dev/null", O_RDONLY | O_CLOEXEC)), write_end;
   if (output) {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) return false;
     output->reset(ends[0]);
     write_end.reset(ends[1]);
   }
-  posix_spawn_file_actions_t files;
-  posix_spawn_file_actions_init(&files);
-  if (write_end) posix_spawn_file_actions_adddup2(&files, write_end.get(), STDOUT_FILENO);
-  posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
-
-  posix_spawnattr_t attributes;
-  posix_spawnattr_init(&attributes);
-  sigset_t signals;
-  sigemptyset(&signals);
-  posix_spawnattr_setsigmask(&attributes, &signals);
-  sigaddset(&signals, SIGPIPE);
-  posix_spawnattr_setsigdefault(&attributes, &signals);
-  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-
-  int error;
-  {
-    std::lock_guard lock(mutex_);
-    EnvironmentLock environment_lock;
-    error = posix_spawn(&pid_, command[0].c_str(), &files, &attributes, Pointers(command).data(),
-                        environment ? Pointers(*environment).data() : environ);
-    if (error != 0) pid_ = 0;
-  }
-  posix_spawnattr_destroy(&attributes);
-  posix_spawn_file_actions_destroy(&files);
-  errno = error;
-  return error == 0;
+  std::lock_guard lock(mutex_);
+  const pid_t pid = Spawn(program, arguments, nothing.get(),
+                          write_end ? write_end.get() : STDOUT_FILENO, environment);
+  pid_ = std::max(pid, 0);
+  return pid > 0;
 }
 
 int Companion::Wait() {
@@ -146,7 +117,7 @@ void AgentSupervisor::StartQMAgent() {
   {
     std::lock_guard lock(mutex_);  // Stop signals the agent only once it is there
     if (stop_) return;
-    if (!agent_.Start({GetExeDir() + "/QMAgent", GetRuntimePath()}, &environment)) {
+    if (!agent_.Start(GetExeDir() + "/QMAgent", {GetRuntimePath()}, &environment)) {
       if (!std::exchange(reported_missing_, true))
         LogError(LOG_QMF, "[{}] Cannot start QMAgent: {}", kTag, ErrnoToString(errno));
       return;
@@ -177,7 +148,7 @@ void KivWindow::StartKIVGui() {
   std::string program = GetExeDir() + "/QMStreamerKIV";
   LogInfo(LOG_QMF, "[{}] Start KIV GUI: {}", kTag, program);
   UniqueFd output;
-  if (!window_.Start({program}, nullptr, &output)) {
+  if (!window_.Start(program, {}, nullptr, &output)) {
     LogError(LOG_QMF, "[{}] Cannot start KIV GUI: {}", kTag, ErrnoToString(errno));
     return;
   }

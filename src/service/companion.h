@@ -15,8 +15,8 @@ class Companion {
  public:
   /// `environment`: null hands on the service's own. With `output` the program's standard
   /// output goes into a pipe whose end is returned there. False when it can't be started.
-  bool Start(const std::vector<std::string>& command, const std::vector<std::string>* environment,
-             UniqueFd* output = nullptr);
+  bool Start(const std::string& program, const std::vector<std::string>& arguments,
+             const std::vector<std::string>* environment, UniqueFd* output = nullptr);
   /// The program's status as of waitpid, or -1 when it can't be waited for.
   int Wait();
   /// From any thread; nothing when the program has ended.
