@@ -225,6 +225,27 @@ TEST_F(ControllerTest, CommandsCountOnTheTunnelAndOnTheRelay) {
   EXPECT_TRUE(AllGone({&relay}));
 }
 
+TEST_F(ControllerTest, TheFirstViewersResolutionLastsUntilAllHaveLeft) {
+  server_ = XServer::Dummy(1);
+  const auto width = [] {
+    Xcb xcb;
+    xcb.connect();
+    return xcb.update_outputs().at(0).width;
+  };
+  Start();
+  TestViewer first, second;
+  ASSERT_EQ(Open(first, {.width = 1280, .height = 1024, .keep_resolution = false}), AUTH_OK);
+  EXPECT_EQ(first.Receive().substr(24, 4), std::string("\x05\0\x04\0", 4));
+  EXPECT_EQ(width(), 1280u);
+  ASSERT_EQ(Open(second, {.width = 800, .height = 600, .keep_resolution = false}), AUTH_OK);
+  EXPECT_EQ(second.Receive().substr(24, 4), std::string("\x05\0\x04\0", 4));
+  second.link->Close();
+  ASSERT_TRUE(Eventually([] { return !SessionMgr::Instance().GetSession(2); }));
+  EXPECT_EQ(width(), 1280u);
+  first.link->Close();
+  EXPECT_TRUE(Eventually([&width] { return width() == 1920u; }));
+}
+
 TEST_F(SessionPartsTest, PartsWorkFromStartToEnd) {
   Start(AllParts());
   TestViewer viewer;

@@ -227,10 +227,8 @@ void CEnvironmentMgr::StopParts() {
   stop("File", transfers_);
   stop("DragDrop", drag_drop_);
   services_.idle->DelSession(handle());
-  if (auto screen = screen_ ? ScreenMgr::Instance() : nullptr) {
+  if (auto screen = screen_ ? ScreenMgr::Instance() : nullptr)
     screen->RemoveDataChannel(static_cast<int32_t>(handle()));
-    screen->RestoreMonitorResolution();
-  }
   {
     std::lock_guard lock(cursor_mutex_);
     cursor_transport_.reset();

@@ -52,7 +52,8 @@ class CEnvironmentMgr : public CBaseObj {
   /// Stops all parts and closes the viewer's transport. False when a thread is still busy; it
   /// ends by itself. The back end is not told, since that may take long.
   bool HandleStop();
-  /// Gives up the claim on the screen manager, after HandleStop.
+  /// Gives up the claim on the screen manager, after HandleStop. The last one to go gives the
+  /// monitor its resolution back.
   void ReleaseScreen() { screen_.reset(); }
 
   const std::shared_ptr<CEnvData>& env() const { return env_; }

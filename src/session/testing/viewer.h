@@ -47,6 +47,7 @@ struct TestViewer {
     uint16_t height = 0;
     uint32_t features = 0x10;
     uint32_t required = 0;
+    bool keep_resolution = true;
     std::string json = "";  // turns the request into its newest form
   };
   static ZEPA_MSG RemoteRequest(const Wishes& wishes) {
@@ -58,7 +59,7 @@ struct TestViewer {
     PutBe(data, wishes.features, 4);
     PutBe(data, wishes.required, 4);
     PutBe(data, 1, 2);
-    PutBe(data, 0x0100, 2);
+    PutBe(data, wishes.keep_resolution ? 0x0100 : 0, 2);
     data += "viewer";
     if (wishes.json.empty()) return Record(13, data + '\0');
     data.resize(80);
