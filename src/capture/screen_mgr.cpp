@@ -25,6 +25,7 @@ constexpr auto kFreshPause = 30s;        // a change of user older than this is 
 constexpr int kReconnectAttempts = 120;  // one a second
 constexpr auto kMonitorUpdateDelay = 1s;
 constexpr auto kClipboardDelay = 150ms;
+constexpr auto kFarewell = 500ms;  // to a display whose user leaves
 
 enum ControlEvent { kDisplayPaused = 38, kClipboardChanged = 39 };
 
@@ -69,7 +70,8 @@ ScreenMgr::ScreenMgr(std::shared_ptr<BoostAsio> pool, bool multi_window_supporte
       monitor_update_timer_(*pool_),
       blank_screen_timer_(*pool_),
       lock_kbms_timer_(*pool_),
-      selection_timer_(*pool_) {
+      selection_timer_(*pool_),
+      farewell_timer_(*pool_) {
   bool connected = ConnectXServer();
   if (!connected) {
     ActiveSessionMonitor::Instance().DisconnectX();
@@ -358,7 +360,10 @@ void ScreenMgr::Pause() {
   if (paused_.exchange(true)) return;
   LogInfo(LOG_QMF, "[{}] Pausing...", kTag);
   if (!xcb_.has_error()) Call(Hooks().post_event, kDisplayPaused);
-  xcb_.disconnect();
+  // Enough to light a blank screen; a server that hangs must not keep those who wait for it.
+  farewell_timer_.Arm(kFarewell, [old = std::weak_ptr(xcb_.get_connection())] {
+    if (auto connection = old.lock()) Xcb::cut(connection.get());
+  });
   Call(Hooks().update_file_transfer_status, false);
 }
 

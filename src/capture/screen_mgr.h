@@ -257,6 +257,7 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   ScreenTimer blank_screen_timer_;
   ScreenTimer lock_kbms_timer_;
   ScreenTimer selection_timer_;
+  ScreenTimer farewell_timer_;
 };
 
 /// The factor by which the source fits into the target, or with `fill` covers it.

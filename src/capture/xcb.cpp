@@ -72,8 +72,11 @@ void Xcb::disconnect() {
     std::lock_guard lock(connection_mutex_);
     old.swap(connection_);
   }
-  // Others may be waiting for an answer, which a server that hangs never gives.
-  if (old) shutdown(xcb_get_file_descriptor(old->raw), SHUT_RD);
+  if (old) cut(old->raw);
+}
+
+void Xcb::cut(xcb_connection_t* connection) {
+  shutdown(xcb_get_file_descriptor(connection), SHUT_RD);
 }
 
 bool Xcb::has_error() const { return !Use(); }

@@ -50,6 +50,8 @@ class Xcb {
   /// Connects to `display`, or to DISPLAY. An earlier connection is given up first.
   std::shared_ptr<xcb_connection_t> connect(const char* display = nullptr);
   void disconnect();
+  /// Ends the connection for all that wait for an answer, which a server that hangs never gives.
+  static void cut(xcb_connection_t* connection);
   bool has_error() const;
   static bool connection_has_error(xcb_connection_t* connection);
   /// For requests that this class doesn't wrap. Holding it keeps the connection open.
