@@ -103,18 +103,22 @@ bool ActiveSessionMonitor::SetupSessionEnv() {
   xcb_.Disconnect();
   ForgetDisplay();
   SearchEnvFromCgroups();
+  // A server whose only client leaves resets itself and refuses others meanwhile: keep what stands.
+  bool connected = xcb_.Connected();
 
   if (auto forced = Registry::Instance().ReadString("ForceDisplay"); !forced.empty()) {
     Log(LOG_QMF, search_level_, "[Systemd] Forcing DISPLAY = {}", forced);
     s.display = forced;
+    connected = false;
   }
   if (auto forced = Registry::Instance().ReadString("ForceXauthority"); !forced.empty()) {
     Log(LOG_QMF, search_level_, "[Systemd] Forcing XAUTHORITY = {}", forced);
     s.xauthority = forced;
+    connected = false;
   }
   if (!s.xauthority.empty()) SetProcessEnv("XAUTHORITY", s.xauthority);
 
-  if (s.display.empty() || !xcb_.Connect(s.display)) {
+  if (!connected && (s.display.empty() || !xcb_.Connect(s.display))) {
     if (search_level_ == spdlog::level::info)
       LogError(LOG_QMF, "[Systemd] Failed to connect X server of user {} ({})!", s.user, s.uid);
     search_level_ = spdlog::level::trace;

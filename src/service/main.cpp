@@ -35,7 +35,7 @@ void PrepareCrashDumps() {
 /// What a run that was killed left with the sound server.
 void ResetSound() {
   PulseAudio& sound = PulseAudio::Instance();
-  sound.SetEnvironmentVariables();
+  if (!sound.SetEnvironmentVariables()) return;  // no server that answers
   sound.DeleteNullSinks();
   sound.DeleteVirtualSources();
 }
