@@ -1,7 +1,6 @@
 #include "envdata/env_data.h"
 
 #include <gtest/gtest.h>
-#include <stdlib.h>
 
 #include <atomic>
 #include <fstream>
@@ -9,20 +8,17 @@
 #include <thread>
 
 #include "base/registry.h"
+#include "base/test_dir.h"
 
 namespace {
 
 class EnvDataTest : public ::testing::Test {
  protected:
   void SetUp() override {
-    char name[] = "/tmp/env_data.XXXXXX";
-    ASSERT_NE(mkdtemp(name), nullptr);
-    directory_ = name;
-    ASSERT_TRUE(Registry::Instance().SetPath(directory_ + "/global.conf"));
+    ASSERT_TRUE(Registry::Instance().SetPath(directory_.path() + "/global.conf"));
   }
-  void TearDown() override { std::system(("rm -rf " + directory_).c_str()); }
 
-  std::string directory_;
+  TestDir directory_;
 };
 
 TEST_F(EnvDataTest, ConfiguredFrameRateWinsOverTheViewers) {
