@@ -54,11 +54,11 @@ def wait_for(what, seconds=10.0):
         time.sleep(0.02)
 
 
-def log_in(session, uid, kind="x11", display=""):
+def log_in(session, uid, kind="x11", display="", session_class="user"):
     """What systemd-logind writes when that session becomes the active one."""
     files = {
-        f"sessions/{session}": f"UID={uid}\nACTIVE=1\nSTATE=active\nSEAT=seat0\nCLASS=user\n"
-                               f"TYPE={kind}\nSERVICE=login\n"
+        f"sessions/{session}": f"UID={uid}\nACTIVE=1\nSTATE=active\nSEAT=seat0\n"
+                               f"CLASS={session_class}\nTYPE={kind}\nSERVICE=login\n"
                                + (f"DISPLAY={display}\n" if display else ""),
         "seats/seat0": f"ACTIVE={session}\nACTIVE_UID={uid}\nSESSIONS={session}\nUIDS={uid}\n",
     }
@@ -109,6 +109,8 @@ def start_bus(processes, path, kind="system", **options):
 class Desktop:
     """A user with an X display and a sound server, as the login manager would start them."""
 
+    PASSWORD = "correct horse"
+
     def __init__(self, name, uid, size=(1280, 720), home=None):
         self.processes = Processes()
         self.home = pathlib.Path(home or tempfile.mkdtemp(prefix=f"{name}-"))
@@ -134,8 +136,8 @@ class Desktop:
         return self.processes.spawn(*command, user=uid, group=uid, extra_groups=[],
                                     env=self.environment, cwd=self.home, **options)
 
-    def activate(self):
-        log_in(self.session, self.user.pw_uid)
+    def activate(self, **details):
+        log_in(self.session, self.user.pw_uid, **details)
 
     def end(self):
         self.processes.end()
@@ -143,13 +145,17 @@ class Desktop:
 
     def _add_user(self, name, uid):
         """The account exists in this mount namespace only."""
+        password = subprocess.run(["openssl", "passwd", "-6", self.PASSWORD], check=True,
+                                  capture_output=True, text=True).stdout.strip()
         for file, line in (("passwd", f"{name}:x:{uid}:{uid}::{self.home}:/bin/sh"),
-                           ("group", f"{name}:x:{uid}:")):
+                           ("group", f"{name}:x:{uid}:"),
+                           ("shadow", f"{name}:{password}:20000:0:99999:7:::")):
             own = pathlib.Path(f"/run/{file}")
             text = pathlib.Path(f"/etc/{file}").read_text()
             if f"\n{name}:" in text:
                 continue
             if not own.exists():
+                own.touch(0o600 if file == "shadow" else 0o644)
                 own.write_text(text)
                 subprocess.run(["mount", "--bind", own, f"/etc/{file}"], check=True)
             with own.open("a") as out:

@@ -11,7 +11,7 @@ import sys
 import unittest
 from concurrent.futures import ThreadPoolExecutor
 
-from machine import enter_namespaces, wait_for
+from machine import Desktop, enter_namespaces, wait_for
 from scene import CLOCK, TERMINAL, Scene
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
@@ -23,7 +23,7 @@ from viewer import COMMANDS, DATA_CHANNEL, UNICODE_KEYS, VIDEO, Link, Session, V
 PROGRAM_DIR, BUILD_DIR = map(pathlib.Path, sys.argv[1:3])
 
 ENTER = (0x0D, 0x1C)
-ADMITTED, REFUSED, REFUSED_BY_USER = 0, 1, 9
+ADMITTED, REFUSED, REFUSED_BY_USER, WRONG_ACCOUNT = 0, 1, 9, 12
 BY_BACKEND = 3  # a reason to end a session
 
 
@@ -197,22 +197,46 @@ class SessionTest:
 
 
 class Daemon(SessionTest, unittest.TestCase):
+    def configure(self, **settings):
+        self.host.stop()
+        self.host.set(**settings)
+        self.scene.start()
+
     def test_the_user_is_asked(self):
         program = self.host.dir / "QMStreamer"
         source = pathlib.Path(__file__).parent / "peers/desktop_program.py"
         program.write_text(f"#!/usr/bin/python3\n{source.read_text()}")
         program.chmod(0o755)
-        self.host.stop()
-        self.host.set(ReqPermission=2)
-        self.scene.start()
+        self.configure(ReqPermission=2)
+        self.addCleanup(self.configure, ReqPermission=0)
         for answer, result in (("reject", REFUSED_BY_USER), ("accept", ADMITTED)):
             (self.host.dir / "answer").write_text(answer)
             session = self.viewer().open()
             self.assertEqual(session.result, result, answer)
             session.link.close()
-        self.host.stop()
-        self.host.set(ReqPermission=0)
-        self.scene.start()
+
+    def test_nobody_can_be_asked_at_the_login_screen(self):
+        self.addCleanup(self.configure, ReqPermission=0)
+        login_screen = Desktop("door", 4712)
+        self.addCleanup(login_screen.end)
+        self.addCleanup(self.scene.desktop.activate)
+        login_screen.activate(session_class="greeter")
+        for setting, result in ((2, REFUSED_BY_USER), (3, ADMITTED)):
+            self.configure(ReqPermission=setting)
+            session = self.viewer().open()
+            self.assertEqual(session.result, result, setting)
+            session.link.close()
+        self.assertIn("automatically due to on greeter", self.host.log())
+
+    def test_accounts_of_the_computer(self):
+        self.configure(ReqPassword=24)
+        self.addCleanup(self.configure, ReqPassword=16)
+        for password, result in (("wrong", WRONG_ACCOUNT), (Desktop.PASSWORD, ADMITTED)):
+            session = self.viewer().open(capabilities={
+                "ackWithJson": True, "osAcct": "ann", "osPwd": password})
+            self.assertEqual(session.result, result)
+            session.link.close()
+        self.assertNotIn(Desktop.PASSWORD, self.host.log() + self.host.log("qms"))
 
 
 class OnDemandEdition(SessionTest, unittest.TestCase):

@@ -170,7 +170,7 @@ class Session:
         self.link.send_message(kind, body)
         while True:
             answer, data = self.link.recv_message(60)
-            if answer == 14:
+            if answer in (14, 19):
                 break
             self.link.send_message(0, b"\0")  # the host's user is being asked
         self.result = data[0]
