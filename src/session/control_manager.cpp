@@ -8,6 +8,7 @@
 #include "base/logger.h"
 #include "base/paths.h"
 #include "base/registry.h"
+#include "base/version.h"
 #include "capture/screen_mgr.h"
 #include "crypto/lib_crypto.h"
 #include "desktop/active_session_monitor.h"
@@ -79,6 +80,8 @@ CControlManager::~CControlManager() {
 }
 
 void CControlManager::Start() {
+  LogInfo(LOG_OBJ, "[{}] server version  : {}", kTag, kProductVersion);
+  LogInfo(LOG_OBJ, "[{}] server feat opt : 0x{:X}", kTag, kHostFeatures);
   LogInfo(LOG_OBJ, "[{}] monitor is running...", kTag);
   *self_ = std::dynamic_pointer_cast<CControlManager>(shared_from_this());
   door_ = std::make_shared<ControllerDoor>(self_);
