@@ -50,10 +50,12 @@ function(qm_program name)
   qm_use(${name} PRIVATE ${arg_USES} sanitizer_options)
   set_target_properties(${name} PROPERTIES
     RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
-  install(TARGETS ${name} RUNTIME DESTINATION .)
+  set(optional "")
   if(QM_SANITIZE STREQUAL "thread")
     set_target_properties(${name} PROPERTIES EXCLUDE_FROM_ALL ON)
+    set(optional OPTIONAL)
   endif()
+  install(TARGETS ${name} RUNTIME DESTINATION . ${optional})
 endfunction()
 
 # qm_test(NAME SOURCES a_test.cpp ... [USES ...] [THREADS] [TIMEOUT seconds])

@@ -1,7 +1,7 @@
 """Wears a service out, and tells whether it is as it was before.
 
 Usage: soak.py PROGRAM_DIR BUILD_DIR [--sessions N] [--seconds S] [--dropped N]
-       [--sanitized]
+       [--faults] [--sanitized]
 """
 
 import argparse
@@ -85,6 +85,29 @@ def come_and_drop(scene, count, seed):
             session.link.close()
 
 
+def lose_the_relay(scene):
+    """The host returns from every failure of its standing link."""
+    relay, pki = scene.cloud.relay, scene.cloud.pki
+    for name, fault in {
+            "cut": {}, "silent": {"silent": True}, "401": {"status": 401}, "407": {"status": 407},
+            "500": {"status": 500}, "garbage": {"body": "garbage"},
+            "expired": {"certificate": pki.server(days=-1)},
+            "wrong name": {"certificate": pki.server("other.example")}}.items():
+        link = relay.take()
+        usual = {key: getattr(relay, key) for key in fault}
+        for key, value in fault.items():
+            setattr(relay, key, value)
+        tries = relay.connections
+        link.close()
+        if not wait_for(lambda: relay.connections > tries, 90):
+            raise TimeoutError(f"{name}: the host doesn't try")
+        time.sleep(1)
+        for key, value in usual.items():
+            setattr(relay, key, value)
+        visit(scene).end()
+        print(f"came back: {name}", flush=True)
+
+
 def wear_out(scene, options):
     """Returns what is not as it was."""
     with_memory = not options.sanitized
@@ -102,6 +125,9 @@ def wear_out(scene, options):
                            for seed in (1, 2)]:
                 viewer.result()
         failures += wear.judge(f"2 x {options.dropped} sessions at once, most of them cut off")
+    if options.faults:
+        lose_the_relay(scene)
+        failures += wear.judge("failures of the relay")
     status, seconds = scene.host.stop()
     if status != 0 or seconds > 10:
         failures.append(f"the service ended with {status} after {seconds:.0f} s")
@@ -116,6 +142,7 @@ def main():
     parser.add_argument("--seconds", type=int, default=0, help="of one long session")
     parser.add_argument("--dropped", type=int, default=0,
                         help="sessions of each of two viewers at once, most of them cut off")
+    parser.add_argument("--faults", action="store_true", help="the relay fails in many ways")
     parser.add_argument("--sanitized", action="store_true",
                         help="the service keeps what it has freed: memory tells nothing")
     options = parser.parse_args()

@@ -152,10 +152,9 @@ class Relay:
         self.status = 200
         self.silent = False  # accept hosts and never answer them
         self.links = []
-        self.accepted = 0
+        self.connections = 0  # so far, whatever became of them
         self.changed = threading.Condition()
-        self.context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-        self.context.load_cert_chain(certificate)
+        self.certificate = certificate
         self.listener = socket.create_server(("127.0.0.1", port), backlog=64)
         self.port = self.listener.getsockname()[1]
         threading.Thread(target=self._accept, daemon=True).start()
@@ -167,12 +166,12 @@ class Relay:
             for link in self.links:
                 link.close()
 
-    def take(self, category="command", key=None, timeout=30):
-        """The newest waiting link of a category, or of a host key."""
+    def take(self, category="command", key=None, timeout=90):
+        """The newest waiting link of a category, or of a host key. After a failure a host may let
+        a minute pass."""
         def found():
             for link in reversed(self.links):
-                if link.fields.get("RCT") == category and (
-                        key is None or link.key == key):
+                if link.fields.get("RCT") == category and key in (None, link.key):
                     return link
             return None
         with self.changed:
@@ -188,15 +187,16 @@ class Relay:
                 sock, _ = self.listener.accept()
             except OSError:
                 return
+            self.connections += 1
             sock.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
             threading.Thread(target=self._serve, args=(sock,), daemon=True).start()
 
     def _serve(self, sock):
         try:
             sock.settimeout(15)
-            stream = tls = TlsStream(self.context.wrap_socket(sock, server_side=True))
-            with self.changed:
-                self.accepted += 1
+            context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+            context.load_cert_chain(self.certificate)
+            stream = tls = TlsStream(context.wrap_socket(sock, server_side=True))
             request, rest = self._read_request(stream)
             if "sec-websocket-key" in (name.lower() for name in request[1]):
                 stream = self._upgrade(stream, request[1], rest)
