@@ -21,9 +21,12 @@ namespace {
 constexpr char kTag[] = "Core";
 constexpr int kStartFailed = 255;
 
-/// Each session starts dozens of threads. With an allocation arena for each, what ended sessions
-/// have freed would stay scattered: 60 MB more after 200 of them.
-void LimitMemory() { mallopt(M_ARENA_MAX, 2); }
+/// Lets the memory of ended sessions go back to the system. Their dozens of threads would each get
+/// an arena, and their pictures would soon be allocated within these: 60 MB stayed after 200 of them.
+void LimitMemory() {
+  mallopt(M_ARENA_MAX, 2);
+  mallopt(M_MMAP_THRESHOLD, 256 * 1024);
+}
 
 void PrepareCrashDumps() {
   const std::string directory = GetExeDir() + "/dump", of_users = directory + "/user";
