@@ -22,7 +22,7 @@ constexpr char kTag[] = "Core";
 constexpr int kStartFailed = 255;
 
 /// Lets the memory of ended sessions go back to the system. Their dozens of threads would each get
-/// an arena, and their pictures would soon be allocated within these: 60 MB stayed after 200 of them.
+/// an arena, and their pictures would soon lie within these: 60 MB stayed after 200 sessions.
 void LimitMemory() {
   mallopt(M_ARENA_MAX, 2);
   mallopt(M_MMAP_THRESHOLD, 256 * 1024);
