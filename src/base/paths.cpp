@@ -149,10 +149,11 @@ std::string CreateRuntimeTmpFile(const std::string& stem, const std::string& sub
   return path;
 }
 
-bool CopyPlainFile(const std::string& from, const std::string& to) {
+bool CopyPlainFile(const std::string& from, const std::string& to, std::optional<uid_t> owner) {
   UniqueFd source(open(from.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   struct stat status;
   if (!source || fstat(source.get(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
+  if (owner && status.st_uid != *owner) return false;
   UniqueFd copy(open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
   if (!copy) return false;
   std::vector<char> buffer(1 << 20);

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <sys/types.h>
+
+#include <optional>
 #include <string>
 
 /// The running executable, and its directory without a trailing "/" (the program
@@ -21,8 +24,9 @@ std::string CreateRuntimeTmpFile(const std::string& stem, const std::string& sub
                                  int* fd = nullptr);
 
 /// Copies a file out of a place where others can write: only a plain one of at most 1 GiB, no
-/// link to one. `to` must be new; only its owner may read it. A part may be left on failure.
-bool CopyPlainFile(const std::string& from, const std::string& to);
+/// link to one, and of `owner` if given. `to` must be new; only its owner may read it. A part may
+/// be left on failure.
+bool CopyPlainFile(const std::string& from, const std::string& to, std::optional<uid_t> owner = {});
 
 /// A directory of the user as ~/.config/user-dirs.dirs names it ("DESKTOP"). Malloc'ed;
 /// a copy of `fallback`, or null, when it names none.

@@ -10,10 +10,8 @@
 #include "base/logger.h"
 #include "base/paths.h"
 #include "base/text.h"
-#include "base/unique_fd.h"
 #include "desktop/active_session_monitor.h"
 #include "pipe/pipe_table.h"
-#include "session/copy_file.h"
 #include "sessiontable/session_mgr.h"
 
 namespace {
@@ -33,10 +31,9 @@ constexpr int kComponentStarted = 2;
 std::string CopyOfUserFile(const std::string& path) {
   const uid_t user =
       geteuid() == 0 ? Systemd::ActiveSessionMonitor::Instance().ActiveUid() : geteuid();
-  int fd = -1;
-  std::string copy = CreateRuntimeTmpFile("transcript", "", &fd);
-  const UniqueFd target(fd);
-  if (!target || CopyForeignFile(path, target.get(), user)) return copy;
+  std::string copy = CreateRuntimeTmpFile("transcript", "");
+  unlink(copy.c_str());
+  if (CopyPlainFile(path, copy, user)) return copy;
   unlink(copy.c_str());
   return "";
 }

@@ -1,6 +1,5 @@
 #include "session/log_upload.h"
 
-#include <fcntl.h>
 #include <sys/time.h>
 
 #include <boost/asio/post.hpp>
@@ -16,9 +15,7 @@
 #include "base/process.h"
 #include "base/registry.h"
 #include "base/text.h"
-#include "base/unique_fd.h"
 #include "pipe/pipe_table.h"
-#include "session/copy_file.h"
 
 namespace fs = std::filesystem;
 
@@ -71,9 +68,8 @@ void LogUpload::Gather() {
       if (!fs::is_regular_file(fs::symlink_status(file, error)) || name == "QMStreamer.service" ||
           name == "agent_db.txt")
         continue;
-      const UniqueFd copy(
-          open((target / name).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
-      if (!copy || !CopyForeignFile(file, copy.get()))  // anybody may leave a dump
+      fs::remove(target / name, error);  // of an earlier folder
+      if (!CopyPlainFile(file, target / name))
         LogError(LOG_QMF, "[{}] Failed to copy {}", kTag, file.string());
     }
   }
