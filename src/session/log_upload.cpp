@@ -2,6 +2,7 @@
 
 #include <sys/time.h>
 
+#include <algorithm>
 #include <boost/asio/post.hpp>
 #include <filesystem>
 #include <string>
@@ -10,6 +11,7 @@
 #include "backend/backend_api.h"
 #include "backend/reports.h"
 #include "base/identity.h"
+#include "base/key_file.h"
 #include "base/logger.h"
 #include "base/paths.h"
 #include "base/process.h"
@@ -38,6 +40,26 @@ std::vector<fs::path> List(const fs::path& directory) {
        entry.increment(error))
     paths.push_back(entry->path());
   return paths;
+}
+
+/// Passwords and enrolment codes are nobody's business who reads logs.
+bool MaskSecrets(const fs::path& settings) {
+  KeyFile file;
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+  if (file.Open(settings, KeyFile::Access::Write, deadline) != KeyFile::Result::Ok) return false;
+  const auto groups = std::unique_ptr<gchar*, decltype(&g_strfreev)>(
+      g_key_file_get_groups(file.get(), nullptr), g_strfreev);
+  for (gchar** group = groups.get(); *group; ++group) {
+    const auto keys = std::unique_ptr<gchar*, decltype(&g_strfreev)>(
+        g_key_file_get_keys(file.get(), *group, nullptr, nullptr), g_strfreev);
+    for (gchar** key = keys.get(); key && *key; ++key) {
+      std::string name = *key;
+      std::transform(name.begin(), name.end(), name.begin(), g_ascii_tolower);
+      for (const char* word : {"pw", "password", "code"})
+        if (name.find(word) != name.npos) g_key_file_set_string(file.get(), *group, *key, "******");
+    }
+  }
+  return file.Save();
 }
 
 template <typename Call>
@@ -71,6 +93,8 @@ void LogUpload::Gather() {
       fs::remove(target / name, error);  // of an earlier folder
       if (!CopyPlainFile(file, target / name))
         LogError(LOG_QMF, "[{}] Failed to copy {}", kTag, file.string());
+      else if (name == "global.conf" && !MaskSecrets(target / name))
+        fs::remove(target / name, error);
     }
   }
   const std::string command =

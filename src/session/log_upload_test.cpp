@@ -30,6 +30,8 @@ TEST_F(UploadTest, SendsWhatItCollects) {
   Write(user / "two;.log", "skipped");
   Write(user / "agent_db.txt", "private");
   Write(program / "config/ssl/key.pem", "private");
+  Write(program / "config/global.conf",
+        "[INSTALL]\nFallbackPassword=private\n[RMM]\nrmm_code=private\nPW=private\n");
   fs::create_symlink("/etc/passwd", user / "link.log");
   Answer(
       {{"POST /api/varnok/v3/upload_log", {{"body", R"({"result":20200,"data":{"session_code":"S1",
@@ -43,9 +45,12 @@ TEST_F(UploadTest, SendsWhatItCollects) {
   fs::remove_all(program / "config");
 
   const auto requests = Requests();
-  ASSERT_EQ(requests.size(), 3u);
-  EXPECT_THAT(requests[1].value("body", ""), testing::HasSubstr("first"));
-  EXPECT_THAT(requests[2].value("query", ""), testing::HasSubstr("session_code=S1&result=2"));
+  ASSERT_EQ(requests.size(), 4u);
+  std::string uploaded = requests[1].value("body", "") + requests[2].value("body", "");
+  EXPECT_THAT(uploaded, testing::HasSubstr("first"));
+  EXPECT_THAT(uploaded, testing::HasSubstr("rmm_code=******"));
+  EXPECT_THAT(uploaded, testing::Not(testing::HasSubstr("private")));
+  EXPECT_THAT(requests[3].value("query", ""), testing::HasSubstr("session_code=S1&result=2"));
   EXPECT_FALSE(fs::exists(program / "uploads"));
 }
 
