@@ -240,7 +240,7 @@ TEST_F(ControllerTest, TheFirstViewersResolutionLastsUntilAllHaveLeft) {
   ASSERT_EQ(Open(second, {.width = 800, .height = 600, .keep_resolution = false}), AUTH_OK);
   EXPECT_EQ(second.Receive().substr(24, 4), std::string("\x05\0\x04\0", 4));
   second.link->Close();
-  ASSERT_TRUE(Eventually([] { return !SessionMgr::Instance().GetSession(2); }));
+  ASSERT_TRUE(OnlyTheFirstIsLeft());
   EXPECT_EQ(width(), 1280u);
   first.link->Close();
   EXPECT_TRUE(Eventually([&width] { return width() == 1920u; }));
@@ -271,10 +271,9 @@ TEST_F(SessionPartsTest, FailureOfAnyPartEndsThatSessionOnly) {
     TestViewer viewer;
     ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK) << part;
     EXPECT_TRUE(AllGone({&viewer})) << part;
-    ASSERT_TRUE(Eventually([] { return !SessionMgr::Instance().GetSession(2); })) << part;
+    ASSERT_TRUE(OnlyTheFirstIsLeft()) << part;
     EXPECT_EQ(diary_.Count("+input"), part == std::string("+input") ? 1 : diary_.Count("<input"));
     script_.fails = "";
-    // Handles are not given again while the first session is there, so the next one is new.
     Send(other, {.type = CMD_KEEP_ALIVE});
     Receive(other, CMD_KEEP_ALIVE);
   }

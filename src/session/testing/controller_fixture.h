@@ -208,6 +208,15 @@ class ControllerTest : public testing::Test {
     const uint64_t high = reader.U32Le();
     return static_cast<int64_t>(high << 32 | reader.U32Le());
   }
+  /// Waits until every session but the oldest has ended, also for the back end.
+  bool OnlyTheFirstIsLeft() const {
+    const uint32_t first = controller_->GetFirstSession()->session_->handle();
+    return Eventually([first] {
+      for (uint32_t later = first + 1; later < first + 50; ++later)
+        if (SessionMgr::Instance().GetSession(later)) return false;
+      return true;
+    });
+  }
   static bool AllGone(const std::vector<const TestViewer*>& viewers) {
     return Eventually([&] {
       return std::none_of(viewers.begin(), viewers.end(),
