@@ -38,6 +38,7 @@ TEST_F(BackendApiTest, EachOperationSendsItsRequest) {
   };
   uint32_t& status = http_status_;
   Json& answer = answer_;
+  const OrderedJson body = {{"a", 1}};
   const Case cases[] = {
       {"PUT /user/verify?email=e&password=p&os=6&dev_uuid=d&dev_name=n&auto_login=1&auth_m="
        "&auth_i=2&capability=3&capability_hex=3",
@@ -50,20 +51,14 @@ TEST_F(BackendApiTest, EachOperationSendsItsRequest) {
        }},
       {"POST /refresh_token?refresh_token=r&email=e&dev_uuid=d",
        [&](auto& a) { return a.RefreshToken(status, answer, "r", "e", "d"); }},
-      {"POST /servers",
-       [&](auto& a) {
-         return a.PutServers(status, answer, {{"a", 1}});
-       }},
+      {"POST /servers", [&](auto& a) { return a.PutServers(status, answer, body); }},
       {"", [&](auto& a) { return a.PutServers(status, answer, OrderedJson::object()); }},
       {"PUT /servers/heartbeat/d?uptime=0",
        [&](auto& a) { return a.SendHeartbeat(status, answer, "d", 0, "", 300, 0); }},
       {"PUT /servers/heartbeat/d?uptime=1&sub_uuid=s&sub_uuid_time=2&idle_time=301",
        [&](auto& a) { return a.SendHeartbeat(status, answer, "d", 1, "s", 301, 2); }},
       {"DELETE /servers/d", [&](auto& a) { return a.Logout(status, answer, "d"); }},
-      {"PUT /policy",
-       [&](auto& a) {
-         return a.GetPolicy(status, answer, {{"a", 1}});
-       }},
+      {"PUT /policy", [&](auto& a) { return a.GetPolicy(status, answer, body); }},
       {"GET /policy_cmd/5", [&](auto& a) { return a.GetPolicyCommand(status, answer, 5); }},
       {"POST /service?category=3&mode=1&kind=1&dev_uuid=d&status=1&team_code=t",
        [&](auto& a) { return a.CreateServiceToken(status, answer, 3, 1, 1, "d", 1, "", "", "t"); }},
@@ -96,9 +91,7 @@ TEST_F(BackendApiTest, EachOperationSendsItsRequest) {
       {"GET /confirm_schedule?dev_uuid=d&action_id=a&timestamp=1%3A2&qzb_team_id=7",
        [&](auto& a) { return a.ConfirmSchedule(status, answer, "d", "a", "1:2", 7); }},
       {"POST /servers/schedule_result",
-       [&](auto& a) {
-         return a.ReportScheduleResult(status, answer, {{"a", 1}});
-       }},
+       [&](auto& a) { return a.ReportScheduleResult(status, answer, body); }},
       {"GET /session_asp?category=c",
        [&](auto& a) { return a.ReportSessionAsp(status, answer, "c"); }}};
   for (const Case& c : cases) {

@@ -45,8 +45,10 @@ constexpr const char* kProcessLists[] = {
 
 /// A variable that all processes vote on, and the field that takes the winner.
 struct Variable {
+  using Field = std::string Session::*;
+
   const char* prefix;
-  std::string Session::*field;
+  Field field;
   std::map<std::string, int> votes;
 
   /// The most frequent value, the first in byte order among equals.

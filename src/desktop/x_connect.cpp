@@ -87,7 +87,7 @@ std::string FindKey(const UniqueFd& server, const std::vector<std::string>& comp
   std::string path = GetProcessEnv("HOME").value_or("") + "/.Xauthority";
   path = GetProcessEnv("XAUTHORITY").value_or(path);
   UniqueFd file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-  struct stat status {};
+  struct stat status = {};
   if (!file || fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode) ||
       !MayKnow(server, status.st_uid))
     return "";

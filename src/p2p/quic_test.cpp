@@ -226,7 +226,7 @@ TEST_F(QuicTest, MakesOneMatchingCertificateForAll) {
     starts.push_back(std::async(std::launch::async, [&] { return server->Start(); }));
   for (auto& start : starts) EXPECT_TRUE(start.get());
 
-  struct stat key {};
+  struct stat key = {};
   ASSERT_EQ(stat((directory_.path() + "/quic.key").c_str(), &key), 0);
   EXPECT_EQ(key.st_mode & 0777, 0600u);
   BioPtr file(BIO_new_file((directory_.path() + "/quic.cert").c_str(), "r"));

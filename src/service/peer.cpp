@@ -14,7 +14,7 @@
 namespace {
 
 bool IsInConfigGroup(const UniqueFd& socket, gid_t main_group) {
-  struct stat config {};
+  struct stat config = {};
   if (stat((GetExeDir() + "/config/global.conf").c_str(), &config) != 0) return false;
   if (main_group == config.st_gid) return true;
   socklen_t size = 0;

@@ -125,7 +125,7 @@ std::vector<pid_t> Descendants(pid_t pid) {
 }
 
 void SetHandler(int signal, void (*handler)(int, siginfo_t*, void*), void (*plain)(int)) {
-  struct sigaction action {};
+  struct sigaction action = {};
   sigemptyset(&action.sa_mask);
   if (handler) {
     action.sa_sigaction = handler;
