@@ -1,12 +1,9 @@
 #pragma once
 
-#include <chrono>
 #include <functional>
-#include <memory>
 #include <string>
 
 #include "backend/relay_info.h"
-#include "envdata/env_data.h"
 #include "relay/cloud_channel.h"
 #include "sessiontable/command_msg.h"
 
@@ -40,11 +37,6 @@ class AdmissionLinks {
   virtual bool Stopping() { return false; }
   /// 0 when the agent started the component.
   virtual int StartComponent(const std::string& /*request*/) { return 2; }
-  /// The data of the oldest running session, null when there is none. False when the list could
-  /// not be locked in time.
-  virtual bool GetFirstSession(std::chrono::seconds /*limit*/, std::shared_ptr<CEnvData>* /*out*/) {
-    return true;
-  }
   /// Hands a viewer's command to every running session, on this thread.
   virtual void PostToAll(CommandMsg& /*command*/) {}
   /// Queues the end of a session, by its handle; false when it does not run.
@@ -52,6 +44,4 @@ class AdmissionLinks {
   virtual void UpdateRmmSessionPwdTtl() {}
   /// The display is gone for good: queue the end of every session.
   virtual void PostScreenLost() {}
-  /// Ends the process in good order; it is started again.
-  virtual void RestartService() {}
 };

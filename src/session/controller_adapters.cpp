@@ -54,12 +54,6 @@ int ControllerAdmissionLinks::StartComponent(const std::string& request) {
                     : AdmissionLinks::StartComponent(request);
 }
 
-bool ControllerAdmissionLinks::GetFirstSession(std::chrono::seconds,
-                                               std::shared_ptr<CEnvData>* out) {
-  if (auto controller = controller_->lock()) *out = controller->GetFirstSession();
-  return true;
-}
-
 void ControllerAdmissionLinks::PostToAll(CommandMsg& command) {
   ObjEvent event = {.type = EVENT_CLIENT_COMMAND, .data = reinterpret_cast<uintptr_t>(&command)};
   if (auto controller = controller_->lock()) controller->PostToOthers(event, false, 0);

@@ -42,11 +42,9 @@ class ControllerAdmissionLinks : public AdmissionLinks {
   bool StartChannel(const RelayInfo& info, std::function<bool()> on_setup) override {
     return links_->StartChannel(info, std::move(on_setup));
   }
-  void RestartService() override { links_->RestartService(); }
 
   bool Stopping() override;
   int StartComponent(const std::string& request) override;
-  bool GetFirstSession(std::chrono::seconds limit, std::shared_ptr<CEnvData>* out) override;
   void PostToAll(CommandMsg& command) override;
   bool PostExit(uint32_t session) override;
   void UpdateRmmSessionPwdTtl() override;

@@ -22,7 +22,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr char kTag[] = "Control";
-constexpr auto kListLimit = 10s;
 constexpr auto kOlderSessionEnds = 1s;
 constexpr size_t kSessionKeyLength = 20;
 constexpr char kBase64Alphabet[] =
@@ -154,14 +153,16 @@ int RemoteAdmission::Decide(const StreamPtr& stream, RemoteRequest& request, Rem
           result == AUTH_OK ? "" : "not ", result == AUTH_OK ? "accept" : "reject");
   if (result != AUTH_OK) return result;
 
-  result = CheckRunningSessions(viewer.multi_video_stream);
-  if (result != AUTH_OK) return result;
   auto screen = ScreenLease::Take(pool_, viewer.multi_video_stream, [weak = std::weak_ptr(links_)] {
     if (auto links = weak.lock()) links->PostScreenLost();
   });
   if (!screen) {
     ack->json = ScreenErrorJson();
     return AUTH_REFUSED;
+  }
+  if (viewer.multi_video_stream && !screen->multi_video_stream()) {
+    LogError(LOG_QMF, "[{}] MultiVideoStream does not match!", kTag);
+    return AUTH_LIMIT;
   }
 
   CompleteNames(rmm, &viewer);
@@ -219,18 +220,6 @@ int RemoteAdmission::CheckCredential(const RemoteRequest& request, bool rmm) {
   }
   LogInfo(LOG_QMF, "[{}] {}System account/password verified", kTag, Mark(rmm));
   return AUTH_OK;
-}
-
-int RemoteAdmission::CheckRunningSessions(bool multi_video_stream) {
-  std::shared_ptr<CEnvData> first;
-  if (!links_->GetFirstSession(kListLimit, &first)) {
-    LogError(LOG_QMF, "[{}] Timed out to lock mutex_env_mgrs_, restarting service", kTag);
-    links_->RestartService();
-    return AUTH_LIMIT;
-  }
-  if (!first || first->multi_video_stream_ || !multi_video_stream) return AUTH_OK;
-  LogError(LOG_QMF, "[{}] MultiVideoStream does not match!", kTag);
-  return AUTH_LIMIT;
 }
 
 int RemoteAdmission::Settle(const StreamPtr& stream, const RemoteRequest& request,

@@ -45,7 +45,6 @@ class RemoteAdmission {
   /// Sets `rmm` when it was the RMM session's secret that the viewer proved to know.
   int CheckCredentials(const RemoteRequest& request, bool* rmm);
   int CheckCredential(const RemoteRequest& request, bool rmm);
-  int CheckRunningSessions(bool multi_video_stream);
   /// Asks the desktop user and completes the admission of a proven viewer.
   int Settle(const StreamPtr& stream, const RemoteRequest& request,
              const std::shared_ptr<Session>& session);

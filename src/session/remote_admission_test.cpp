@@ -20,18 +20,10 @@ struct Links : AdmissionLinks {
   std::string ServiceToken() override { return "SECRET1"; }
   int RequiredPassword() override { return required_password; }
   bool Stopping() override { return stopping; }
-  bool GetFirstSession(std::chrono::seconds, std::shared_ptr<CEnvData>* out) override {
-    *out = first;
-    return !locked;
-  }
   void PostToAll(CommandMsg& command) override { last_profile = command.lparam; }
-  void RestartService() override { restarted = true; }
 
   int required_password = 16;
   bool stopping = false;
-  bool locked = false;
-  std::shared_ptr<CEnvData> first;
-  std::atomic<bool> restarted = false;
   std::atomic<uint32_t> last_profile = 99;
 };
 
@@ -112,12 +104,13 @@ TEST_F(RemoteAdmissionTest, RefusesAndStartsNothing) {
 }
 
 TEST_F(RemoteAdmissionTest, RefusesWhatDoesNotGoWithTheRunningSession) {
-  links_->first = std::make_shared<CEnvData>();
-  Refuse({.json = R"({"multiVideoStream":true})"}, 2);
-  EXPECT_FALSE(links_->restarted);
-  links_->locked = true;
-  Refuse({}, 2);
-  EXPECT_TRUE(links_->restarted);
+  auto server = XServer::Virtual(800, 600);
+  const Wishes several = {.json = R"({"multiVideoStream":true})"};
+  TestViewer one, other, next;
+  EXPECT_EQ(admission_.Admit(one.stream, TestViewer::RemoteRequest({})), AUTH_OK);
+  EXPECT_EQ(admission_.Admit(other.stream, TestViewer::RemoteRequest(several)), AUTH_LIMIT);
+  admission_.Take(one.stream);
+  EXPECT_EQ(admission_.Admit(next.stream, TestViewer::RemoteRequest(several)), AUTH_OK);
 }
 
 TEST_F(RemoteAdmissionTest, ExplainsAMissingScreen) {

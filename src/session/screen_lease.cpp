@@ -9,8 +9,9 @@ namespace {
 
 constexpr char kTag[] = "Control";
 
-std::mutex g_mutex;  // guards g_users; held while the screen manager is replaced or stopped
+std::mutex g_mutex;  // guards the two below; held while the screen manager is replaced or stopped
 int g_users = 0;
+bool g_multi_video_stream = false;
 
 std::shared_ptr<ScreenMgr> MakeScreen(const std::shared_ptr<BoostAsio>& pool,
                                       bool multi_video_stream, std::function<void()> on_lost) {
@@ -44,8 +45,8 @@ std::unique_ptr<ScreenLease> ScreenLease::Take(const std::shared_ptr<BoostAsio>&
     if (auto unusable = g_users == 0 ? ScreenMgr::Instance() : nullptr) unusable->Stop();
     return nullptr;
   }
-  ++g_users;
-  return std::unique_ptr<ScreenLease>(new ScreenLease);
+  if (g_users++ == 0) g_multi_video_stream = multi_video_stream;
+  return std::unique_ptr<ScreenLease>(new ScreenLease(g_multi_video_stream));
 }
 
 ScreenLease::~ScreenLease() {

@@ -18,9 +18,13 @@ class ScreenLease {
   ~ScreenLease();
   /// Whether another session has one too.
   bool Shared() const;
+  /// Whether the first claim was for one video stream for each monitor.
+  bool multi_video_stream() const { return multi_video_stream_; }
   ScreenLease(const ScreenLease&) = delete;
   ScreenLease& operator=(const ScreenLease&) = delete;
 
  private:
-  ScreenLease() = default;
+  explicit ScreenLease(bool multi_video_stream) : multi_video_stream_(multi_video_stream) {}
+
+  const bool multi_video_stream_;
 };
