@@ -50,6 +50,13 @@ def connect(name, uid=0, groups=()):
     return sock
 
 
+def listening(*names):
+    accepts = "00010000"  # the flag of a socket that listens
+    sockets = [line.split() for line in open("/proc/net/unix")]
+    return {f"@{name}" for name in names} <= {
+        words[-1] for words in sockets if words[3] == accepts}
+
+
 def is_closed(sock):
     try:
         return sock.recv(1) == b""
@@ -111,7 +118,8 @@ class ServiceTest(unittest.TestCase):
 
     def start(self, **environment):
         service = self.spawn(str(self.dir / "QMFeature"), env={**os.environ, **environment})
-        self.assertTrue(wait_for(lambda: "PipeMon[CHAT]" in self.log()), self.log())
+        self.assertTrue(wait_for(lambda: listening(
+            "QMFeature.sock", "QMAgent.sock", "QMChat.sock")), self.log())
         return service
 
     def log(self):
@@ -363,9 +371,8 @@ class OnDemandEdition(ServiceTest):
         service = self.spawn(str(self.dir / "QMFeatureKIV"), user=USER, group=USER, cwd=self.dir,
                              env={"PATH": os.environ["PATH"], "XDG_RUNTIME_DIR": str(runtime),
                                   "DBUS_SESSION_BUS_ADDRESS": f"unix:path={bus}"})
-        self.expect_log("PipeMon[CHAT]")
-
         name = hashlib.md5(str(self.dir).encode()).hexdigest() + "/QMFeatureKIV.sock"
+        self.assertTrue(wait_for(lambda: listening(name)), self.log())
         self.assertTrue(is_closed(connect(name, uid=OTHER_USER)))
         gui = connect(name, uid=USER)
         gui.sendall(struct.pack("<II", HELLO, 0))
