@@ -4,8 +4,6 @@
 #include <glib.h>
 #include <poll.h>
 #include <signal.h>
-#include <spawn.h>
-#include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -92,55 +90,6 @@ bool AddOptions(const std::string& options, std::string& config) {
   }
   g_strfreev(words);
   return true;
-}
-
-/// A file in memory that holds the text. Nobody but this user's processes can reach it.
-UniqueFd MemoryFile(const char* name, const std::string& text) {
-  UniqueFd file(memfd_create(name, MFD_CLOEXEC));
-  for (size_t done = 0; file && done < text.size();) {
-    ssize_t written = write(file.get(), text.data() + done, text.size() - done);
-    if (written <= 0) return UniqueFd();
-    done += written;
-  }
-  if (file) lseek(file.get(), 0, SEEK_SET);
-  return file;
-}
-
-/// Starts a program with the given standard input; `output` receives all that it prints.
-/// Returns errno, 0 on success.
-int Spawn(const std::vector<const char*>& arguments, int input, int body, UniqueFd& output,
-          pid_t& pid) {
-  int ends[2];
-  if (pipe2(ends, O_CLOEXEC) != 0) return errno;
-  output.reset(ends[0]);
-  UniqueFd write_end(ends[1]);
-
-  posix_spawn_file_actions_t actions;
-  posix_spawn_file_actions_init(&actions);
-  posix_spawn_file_actions_adddup2(&actions, input, STDIN_FILENO);
-  posix_spawn_file_actions_adddup2(&actions, write_end.get(), STDOUT_FILENO);
-  posix_spawn_file_actions_adddup2(&actions, write_end.get(), STDERR_FILENO);
-  if (body >= 0) posix_spawn_file_actions_adddup2(&actions, body, kBodyFd);
-
-  posix_spawnattr_t attributes;
-  posix_spawnattr_init(&attributes);
-  sigset_t none, defaults;
-  sigemptyset(&none);
-  sigemptyset(&defaults);
-  sigaddset(&defaults, SIGPIPE);
-  posix_spawnattr_setsigmask(&attributes, &none);
-  posix_spawnattr_setsigdefault(&attributes, &defaults);
-  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-
-  int result;
-  {
-    EnvironmentLock lock;
-    result = posix_spawnp(&pid, arguments[0], &actions, &attributes,
-                          const_cast<char**>(arguments.data()), environ);
-  }
-  posix_spawnattr_destroy(&attributes);
-  posix_spawn_file_actions_destroy(&actions);
-  return result;
 }
 
 /// Everything until the writer is gone. False when this thread was told to stop waiting.
@@ -282,21 +231,25 @@ int CurlCommand::Run(std::string& error, uint32_t& http_status, std::string& res
     error = ErrnoToString(EINVAL);
     return -1;
   }
-  UniqueFd input = MemoryFile("request", config);
-  UniqueFd body = data_.empty() ? UniqueFd() : MemoryFile("body", data_);
-  if (!input || (!data_.empty() && !body)) {
+  const UniqueFd input = MemoryFile(config);
+  const UniqueFd body = data_.empty() ? UniqueFd() : MemoryFile(data_);
+  int ends[2];
+  if (!input || (!data_.empty() && !body) || pipe2(ends, O_CLOEXEC) != 0) {
     error = ErrnoToString(errno);
     return -1;
   }
-  std::vector<const char*> arguments;
-  if (!user_.empty()) arguments = {"runuser", "-u", user_.c_str(), "--"};
-  arguments.insert(arguments.end(), {"curl", "--config", "-", nullptr});
-  UniqueFd output;
-  pid_t pid = 0;
-  if (int failure = Spawn(arguments, input.get(), body.get(), output, pid); failure != 0) {
-    error = ErrnoToString(failure);
+  const UniqueFd output(ends[0]);
+  UniqueFd write_end(ends[1]);
+  std::vector<int> descriptors = {input.get(), write_end.get(), write_end.get()};
+  if (body) descriptors.push_back(body.get());  // kBodyFd
+  const pid_t pid =
+      user_.empty() ? Spawn("curl", {"--config", "-"}, descriptors)
+                    : Spawn("runuser", {"-u", user_, "--", "curl", "--config", "-"}, descriptors);
+  if (pid < 0) {
+    error = ErrnoToString(errno);
     return -1;
   }
+  write_end.reset();
 
   const bool complete = ReadAll(output.get(), response);
   if (!complete) kill(pid, SIGTERM);

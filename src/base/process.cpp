@@ -32,19 +32,6 @@ std::recursive_mutex& EnvironmentMutex() {
   return *mutex;
 }
 
-/// An anonymous file with the text, at its beginning.
-UniqueFd InputFile(const std::string& input) {
-  UniqueFd file(memfd_create("input", MFD_CLOEXEC));
-  for (size_t done = 0; file && done < input.size();) {
-    ssize_t count = write(file.get(), input.data() + done, input.size() - done);
-    if (count < 0 && errno == EINTR) continue;
-    if (count <= 0) return UniqueFd();
-    done += count;
-  }
-  if (file) lseek(file.get(), 0, SEEK_SET);
-  return file;
-}
-
 /// What C functions take for a list of texts.
 std::vector<char*> Pointers(const std::vector<std::string>& texts) {
   std::vector<char*> pointers;
@@ -123,17 +110,29 @@ int WaitForExit(pid_t pid, bool interrupted) {
 
 }  // namespace
 
-pid_t Spawn(const std::string& program, const std::vector<std::string>& arguments, int input,
-            int output, const std::vector<std::string>* environment) {
+UniqueFd MemoryFile(const std::string& text) {
+  UniqueFd file(memfd_create("input", MFD_CLOEXEC));
+  for (size_t done = 0; file && done < text.size();) {
+    ssize_t count = write(file.get(), text.data() + done, text.size() - done);
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return UniqueFd();
+    done += count;
+  }
+  if (file) lseek(file.get(), 0, SEEK_SET);
+  return file;
+}
+
+pid_t Spawn(const std::string& program, const std::vector<std::string>& arguments,
+            const std::vector<int>& descriptors, const std::vector<std::string>* environment) {
   std::vector<char*> argv = Pointers(arguments), own_environment;
   argv.insert(argv.begin(), const_cast<char*>(program.c_str()));
   if (environment) own_environment = Pointers(*environment);
 
   posix_spawn_file_actions_t files;
   posix_spawn_file_actions_init(&files);
-  posix_spawn_file_actions_adddup2(&files, input, STDIN_FILENO);
-  posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
-  posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+  const int count = descriptors.size();
+  for (int i = 0; i < count; ++i) posix_spawn_file_actions_adddup2(&files, descriptors[i], i);
+  posix_spawn_file_actions_addclosefrom_np(&files, std::max(count, STDERR_FILENO + 1));
 
   posix_spawnattr_t attributes;
   posix_spawnattr_init(&attributes);
@@ -170,7 +169,7 @@ int SystemFull(const std::string& program, const std::vector<std::string>& argum
   UniqueFd nothing(open("/dev/null", O_RDWR | O_CLOEXEC));
   UniqueFd input_file;
   if (!input.empty()) {
-    input_file = InputFile(input);
+    input_file = MemoryFile(input);
     if (!input_file) {
       LogError(LOG_OBJ, "[{}] write() failed", "System");
       return 1;
@@ -184,8 +183,9 @@ int SystemFull(const std::string& program, const std::vector<std::string>& argum
     write_end.reset(ends[1]);
   }
 
-  pid_t pid = Spawn(program, arguments, (input_file ? input_file : nothing).get(),
-                    (write_end ? write_end : nothing).get());
+  pid_t pid =
+      Spawn(program, arguments,
+            {(input_file ? input_file : nothing).get(), (write_end ? write_end : nothing).get()});
   if (pid < 0) {
     LogError(LOG_OBJ, "[{}] Cannot start {}: {}", "System", program, ErrnoToString(errno));
     return 1;

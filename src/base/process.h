@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "base/unique_fd.h"
+
 /// Runs a command line through the shell, with default signal handling and no inherited
 /// descriptors. `output` receives the lines of standard output (in pieces of at most
 /// 4095 bytes). Returns the exit status; 1 when it is empty, did not start or was
@@ -20,11 +22,16 @@ int SystemFull(const std::string& program, const std::vector<std::string>& argum
                const std::string& input = "", std::vector<std::string>* output = nullptr);
 
 /// Starts a program (looked up on PATH) and leaves the waiting for it to the caller. It gets
-/// the two descriptors as standard input and output, shares standard error and nothing else,
-/// and has default signal handling. `environment` null: this process's. -1, with errno, on
-/// failure.
-pid_t Spawn(const std::string& program, const std::vector<std::string>& arguments, int input,
-            int output, const std::vector<std::string>* environment = nullptr);
+/// the descriptors as its 0 (standard input), 1, 2 and so on, shares those of the first three
+/// that are not given, and has default signal handling. `environment` null: this process's.
+/// -1, with errno, on failure.
+pid_t Spawn(const std::string& program, const std::vector<std::string>& arguments,
+            const std::vector<int>& descriptors,
+            const std::vector<std::string>* environment = nullptr);
+
+/// A file with the text, at its beginning, for a program to read. It has no name, so only this
+/// user's processes can reach it. Empty, with errno, on failure.
+UniqueFd MemoryFile(const std::string& text);
 
 /// Checks a computer account. 0 when the password is right and the account may log in.
 int pam_auth(const std::string& user, const std::string& password);

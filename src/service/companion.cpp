@@ -50,8 +50,9 @@ bool Companion::Start(const std::string& program, const std::vector<std::string>
     write_end.reset(ends[1]);
   }
   std::lock_guard lock(mutex_);
-  const pid_t pid = Spawn(program, arguments, nothing.get(),
-                          write_end ? write_end.get() : STDOUT_FILENO, environment);
+  const pid_t pid =
+      Spawn(program, arguments, {nothing.get(), write_end ? write_end.get() : STDOUT_FILENO},
+            environment);
   pid_ = std::max(pid, 0);
   return pid > 0;
 }
