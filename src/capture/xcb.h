@@ -16,15 +16,13 @@
 #include <string>
 #include <vector>
 
+#include "base/owned.h"
 #include "capture/monitor_info.h"
 #include "envdata/env_data.h"
 
-struct FreeDeleter {
-  void operator()(void* block) const { std::free(block); }
-};
 /// A reply or event from the X server.
 template <typename T>
-using XReply = std::unique_ptr<T, FreeDeleter>;
+using XReply = Owned<T, std::free>;
 
 /// What an extension reports of itself; the event and error codes are where its own begin.
 struct XExtension {

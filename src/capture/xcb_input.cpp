@@ -8,16 +8,14 @@
 #include <string_view>
 
 #include "base/logger.h"
+#include "base/owned.h"
 #include "capture/xcb.h"
 
 namespace {
 
 constexpr char kTag[] = "XCB";
 
-struct KeySymbolsDeleter {
-  void operator()(xcb_key_symbols_t* symbols) const { xcb_key_symbols_free(symbols); }
-};
-using KeySymbols = std::unique_ptr<xcb_key_symbols_t, KeySymbolsDeleter>;
+using KeySymbols = Owned<xcb_key_symbols_t, xcb_key_symbols_free>;
 
 KeySymbols AllocateKeySymbols(xcb_connection_t* connection) {
   KeySymbols symbols(xcb_key_symbols_alloc(connection));

@@ -6,20 +6,17 @@
 
 #include <cstdlib>
 #include <cstring>
-#include <memory>
 #include <mutex>
 
 #include "base/logger.h"
+#include "base/owned.h"
 #include "base/text.h"
 
 namespace Systemd {
 namespace {
 
-struct Free {
-  void operator()(void* pointer) const { free(pointer); }
-};
 template <typename T>
-using Allocated = std::unique_ptr<T, Free>;
+using Allocated = Owned<T, free>;
 
 /// Takes over a null-terminated list of texts.
 std::vector<std::string> TakeTexts(char** list) {

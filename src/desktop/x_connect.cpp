@@ -14,11 +14,11 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <memory>
 #include <string>
 #include <vector>
 
 #include "base/base_thread.h"
+#include "base/owned.h"
 #include "base/process.h"
 
 namespace {
@@ -26,13 +26,6 @@ namespace {
 constexpr std::chrono::seconds kLimit{3};
 constexpr int kFirstPort = 6000;
 constexpr std::string_view kCookie = "MIT-MAGIC-COOKIE-1";
-
-template <auto release>
-struct Release {
-  void operator()(auto* object) const { release(object); }
-};
-template <typename T, auto release>
-using Owned = std::unique_ptr<T, Release<release>>;
 
 UniqueFd Connect(const sockaddr* address, socklen_t size) {
   UniqueFd socket(::socket(address->sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0));

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/owned.h"
 #include "capture/keyboard_map.h"
 
 /// The keymap and state of the X server's keyboard, and the way from a viewer's key to the
@@ -41,11 +42,6 @@ class XkbCommon : public KeyboardMap {
   static xkb_keysym_t Utf32ToKeysym(uint32_t code_point);
 
  private:
-  template <auto unref>
-  struct Unref {
-    void operator()(auto* object) const { unref(object); }
-  };
-
   bool IsLedActive(const char* name);
 
   // The callers of these hold mutex_.
@@ -56,9 +52,9 @@ class XkbCommon : public KeyboardMap {
 
   std::mutex mutex_;  // guards all below; held while the server answers
   std::shared_ptr<xcb_connection_t> connection_;
-  std::unique_ptr<xkb_context, Unref<xkb_context_unref>> context_;
-  std::unique_ptr<xkb_keymap, Unref<xkb_keymap_unref>> keymap_;
-  std::unique_ptr<xkb_state, Unref<xkb_state_unref>> state_;
+  Owned<xkb_context, xkb_context_unref> context_;
+  Owned<xkb_keymap, xkb_keymap_unref> keymap_;
+  Owned<xkb_state, xkb_state_unref> state_;
   int32_t device_id_ = -1;
   uint32_t active_layout_ = 0;
   std::vector<std::string> layout_names_;

@@ -5,9 +5,9 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
-#include <memory>
 #include <string>
 
+#include "base/owned.h"
 #include "media/captor_audio.h"
 
 /// Captures what the desktop plays: the monitor of the sound server's default sink, as 16-bit
@@ -54,16 +54,9 @@ class CaptorAudioPulseAudio : public CaptorAudio, public CBaseThread {
 
   void OnRead(pa_stream* stream);
 
-  template <auto Release>
-  struct Deleter {
-    template <typename T>
-    void operator()(T* object) const {
-      Release(object);
-    }
-  };
-  std::unique_ptr<pa_mainloop, Deleter<pa_mainloop_free>> loop_;  // outlives the two below
-  std::unique_ptr<pa_context, Deleter<pa_context_unref>> context_;
-  std::unique_ptr<pa_stream, Deleter<pa_stream_unref>> stream_;
+  Owned<pa_mainloop, pa_mainloop_free> loop_;  // outlives the two below
+  Owned<pa_context, pa_context_unref> context_;
+  Owned<pa_stream, pa_stream_unref> stream_;
   std::string default_sink_;
   std::string monitor_source_;
   uint32_t source_rate_ = 0;

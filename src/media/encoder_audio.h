@@ -1,8 +1,8 @@
 #pragma once
 
-#include <memory>
 #include <vector>
 
+#include "base/owned.h"
 #include "media/audio_pkg.h"
 #include "media/encoder.h"
 
@@ -46,18 +46,11 @@ class CEncoderAudioCelt : public CEncoderAudio {
   void EncodePcm(const AudioPkg& pcm);
   int EncodeFrame(const uint8_t* pcm);
 
-  template <auto Destroy>
-  struct Deleter {
-    template <typename T>
-    void operator()(T* object) const {
-      Destroy(object);
-    }
-  };
   static void DestroyMode(CELTMode* mode);
   static void DestroyEncoder(CELTEncoder* encoder);
 
-  std::unique_ptr<CELTMode, Deleter<DestroyMode>> mode_;  // outlives encoder_
-  std::unique_ptr<CELTEncoder, Deleter<DestroyEncoder>> encoder_;
+  Owned<CELTMode, DestroyMode> mode_;  // outlives encoder_
+  Owned<CELTEncoder, DestroyEncoder> encoder_;
   size_t frame_bytes_ = 0;
   std::vector<uint8_t> pending_;  // sound that does not fill a packet yet
   uint32_t first_time_ = 0;       // when it began, 0: nothing pending

@@ -36,7 +36,7 @@ bool Client::Connect(const std::string& host, uint16_t port, bool skip_verify) {
   BioPtr bio;
   if (!SetSocket(std::move(socket), &bio) || !InitSsl(host, skip_verify)) return false;
 
-  std::unique_ptr<BIO_ADDR, OpenSslFree<BIO_ADDR_free>> address(BIO_ADDR_new());
+  const Owned<BIO_ADDR, BIO_ADDR_free> address(BIO_ADDR_new());
   if (!address ||
       !BIO_ADDR_rawmake(address.get(), AF_INET, &remote.sin_addr, sizeof remote.sin_addr,
                         remote.sin_port) ||
