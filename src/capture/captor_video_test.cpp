@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "base/registry.h"
+#include "base/test_dir.h"
 #include "capture/captor_video_x11.h"
 #include "capture/screen_mgr.h"
 #include "capture/testing/x_server.h"
@@ -147,8 +148,7 @@ class TestEncoder : public CMMObj {
 class CaptorTest : public testing::Test {
  protected:
   void SetUp() override {
-    directory_ = std::filesystem::temp_directory_path() / ("captor." + std::to_string(getpid()));
-    Registry::Instance().SetPath(directory_ / "global.conf");
+    Registry::Instance().SetPath(directory_.path() + "/global.conf");
     GLOBAL_ASIO = std::make_shared<BoostAsio>("asio", 2);
   }
   void TearDown() override {
@@ -157,7 +157,6 @@ class CaptorTest : public testing::Test {
     captors_.clear();
     ScreenMgr::SetInstance(nullptr);
     GLOBAL_ASIO.reset();
-    std::filesystem::remove_all(directory_);
   }
 
   void StartScreen(bool multi_window = false) {
@@ -191,7 +190,7 @@ class CaptorTest : public testing::Test {
     return encoder.Next();
   }
 
-  std::filesystem::path directory_;
+  const TestDir directory_;
   std::shared_ptr<CEnvData> env_;
   std::shared_ptr<MemoryLink> viewer_;
   std::vector<std::shared_ptr<TestEncoder>> encoders_;

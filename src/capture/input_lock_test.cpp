@@ -9,6 +9,8 @@
 #include <map>
 #include <set>
 
+#include "base/test_dir.h"
+
 namespace {
 
 struct Device {
@@ -21,12 +23,6 @@ struct Device {
 /// Input devices behind the table of system calls, in a directory with an empty file for each.
 class InputLockTest : public testing::Test {
  protected:
-  void SetUp() override {
-    directory_ = std::filesystem::temp_directory_path() / ("input." + std::to_string(getpid()));
-    std::filesystem::create_directory(directory_);
-  }
-  void TearDown() override { std::filesystem::remove_all(directory_); }
-
   void Add(const std::string& entry, Device device) {
     devices_[directory_ / entry] = std::move(device);
     std::ofstream(directory_ / entry).put('x');
@@ -102,7 +98,8 @@ class InputLockTest : public testing::Test {
     bool operator==(const Written&) const = default;
   };
 
-  std::filesystem::path directory_;
+  const TestDir home_;
+  const std::filesystem::path directory_ = home_.path();
   std::mutex mutex_;  // guards all below
   std::map<std::string, Device> devices_;
   std::map<int, std::string> open_;

@@ -11,6 +11,8 @@
 #include "base/byte_reader.h"
 #include "base/process.h"
 #include "base/registry.h"
+#include "base/test_dir.h"
+#include "base/test_eventually.h"
 #include "capture/cursor_transport.h"
 #include "capture/testing/x_server.h"
 #include "desktop/active_session_monitor.h"
@@ -19,16 +21,6 @@
 namespace {
 
 using namespace std::chrono_literals;
-
-template <typename Condition>
-bool Eventually(Condition condition, std::chrono::seconds limit = 10s) {
-  const auto end = std::chrono::steady_clock::now() + limit;
-  while (!condition()) {
-    if (std::chrono::steady_clock::now() > end) return false;
-    std::this_thread::sleep_for(10ms);
-  }
-  return true;
-}
 
 /// A data channel that keeps the bytes of the last item.
 struct TestChannel : ItemChannel {
@@ -52,15 +44,11 @@ struct TestChannel : ItemChannel {
 
 class ScreenMgrTest : public testing::Test {
  protected:
-  void SetUp() override {
-    directory_ = std::filesystem::temp_directory_path() / ("screen." + std::to_string(getpid()));
-    Registry::Instance().SetPath(directory_ / "global.conf");
-  }
+  void SetUp() override { Registry::Instance().SetPath(directory_.path() + "/global.conf"); }
   void TearDown() override {
     ScreenMgr::SetInstance(nullptr);
     GLOBAL_ASIO.reset();
     ScreenMgr::Hooks() = {};
-    std::filesystem::remove_all(directory_);
   }
 
   std::shared_ptr<ScreenMgr> MakeScreen(bool multi_window = false) {
@@ -81,7 +69,7 @@ class ScreenMgrTest : public testing::Test {
     return xcb.update_outputs().at(0).width;
   }
 
-  std::filesystem::path directory_;
+  const TestDir directory_;
 };
 
 TEST_F(ScreenMgrTest, ViewersAreToldOfTheMonitors) {

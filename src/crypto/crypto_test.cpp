@@ -9,6 +9,7 @@
 
 #include "base/process.h"
 #include "base/registry.h"
+#include "base/test_dir.h"
 #include "base/text.h"
 #include "crypto/keyring.h"
 #include "crypto/lib_crypto.h"
@@ -24,15 +25,13 @@ Bytes ToBytes(const std::string& text) { return {text.begin(), text.end()}; }
 class CryptoTest : public testing::Test {
  protected:
   CryptoTest() {
-    char path[] = "/tmp/crypto_test.XXXXXX";
-    directory_ = mkdtemp(path);
     fs::create_directory(directory_ / "config");
     fs::copy(SSL_CONFIG_DIR, directory_ / "config/ssl");
     Registry::Instance().SetPath(directory_ / "config/global.conf");
   }
-  ~CryptoTest() override { fs::remove_all(directory_); }
 
-  fs::path directory_;
+  const TestDir home_;
+  const fs::path directory_ = home_.path();
 };
 
 TEST_F(CryptoTest, InitBringsTheOldCiphersAndTellsThePrograms) {

@@ -17,6 +17,8 @@
 #include "base/byte_reader.h"
 #include "base/process.h"
 #include "base/registry.h"
+#include "base/test_dir.h"
+#include "base/test_eventually.h"
 #include "capture/screen_mgr.h"
 #include "capture/testing/x_server.h"
 #include "input/xkb_common.h"
@@ -26,16 +28,6 @@
 namespace {
 
 using namespace std::chrono_literals;
-
-template <typename Condition>
-bool Eventually(Condition condition, std::chrono::seconds limit = 10s) {
-  const auto end = std::chrono::steady_clock::now() + limit;
-  while (!condition()) {
-    if (std::chrono::steady_clock::now() > end) return false;
-    std::this_thread::sleep_for(5ms);
-  }
-  return true;
-}
 
 /// A text field as toolkits make it: a window over the whole screen that turns key events into
 /// text with the keymap, the modifiers of the event and the compose table.
@@ -139,8 +131,7 @@ struct Session : CBaseObj {
 class InputTest : public testing::Test {
  protected:
   void SetUp() override {
-    directory_ = std::filesystem::temp_directory_path() / ("input." + std::to_string(getpid()));
-    Registry::Instance().SetPath(directory_ / "global.conf");
+    Registry::Instance().SetPath(directory_.path() + "/global.conf");
     GLOBAL_ASIO = std::make_shared<BoostAsio>("asio", 2);
     ScreenMgr::Hooks().make_keyboard_map = [] { return std::make_shared<XkbCommon>(); };
   }
@@ -149,7 +140,6 @@ class InputTest : public testing::Test {
     field_.reset();
     ScreenMgr::SetInstance(nullptr);
     GLOBAL_ASIO.reset();
-    std::filesystem::remove_all(directory_);
   }
 
   void Connect(std::unique_ptr<XServer> server, uint16_t platform = 5,
@@ -189,7 +179,7 @@ class InputTest : public testing::Test {
               0);
   }
 
-  std::filesystem::path directory_;
+  const TestDir directory_;
   std::unique_ptr<XServer> server_;
   std::unique_ptr<TextField> field_;
   std::shared_ptr<CEnvData> env_data_;

@@ -5,9 +5,9 @@
 #include <filesystem>
 #include <future>
 
+#include "base/test_dir.h"
 #include "p2p/quic_client.h"
 #include "p2p/quic_server.h"
-#include "p2p/testing/test_support.h"
 
 using namespace std::chrono_literals;
 
@@ -67,7 +67,7 @@ class QuicTest : public testing::Test {
     return std::as_bytes(std::span(text));
   }
 
-  TempDirectory directory_;
+  TestDir directory_;
   Log client_log_;
   Log server_log_;
   Quic::Handle stream_;

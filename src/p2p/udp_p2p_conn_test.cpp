@@ -10,9 +10,9 @@
 #include <future>
 
 #include "base/registry.h"
+#include "base/test_dir.h"
 #include "p2p/testing/quic_relay.h"
 #include "p2p/testing/quic_viewer.h"
-#include "p2p/testing/test_support.h"
 #include "transport/socket_stream_virtual.h"
 #include "transport/testing/memory_link.h"
 
@@ -108,7 +108,7 @@ class TunnelTest : public testing::Test {
     EXPECT_EQ(link->recv_tlv(TLV_CONTROL, text, sizeof text, 10), 3);
   }
 
-  TempDirectory directory_;
+  TestDir directory_;
   std::shared_ptr<BoostAsio> asio_ = std::make_shared<BoostAsio>("GLOBAL_ASIO", 4);
   struct Reports {
     std::promise<void> ready;

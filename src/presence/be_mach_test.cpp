@@ -14,6 +14,8 @@
 #include "base/paths.h"
 #include "base/process.h"
 #include "base/registry.h"
+#include "base/test_dir.h"
+#include "base/test_eventually.h"
 #include "base/test_kiv_edition.h"
 #include "base/unique_fd.h"
 #include "crypto/keyring.h"
@@ -30,14 +32,6 @@ const Json kOk = {{"result", 20200}};
 /// Heartbeats as often as the machine allows.
 const Json kShortInterval = {{"result", 20200},
                              {"data", {{"intervals", {{"default_interval", 60}}}}}};
-
-bool Eventually(const std::function<bool()>& condition, std::chrono::seconds timeout = 20s) {
-  for (auto end = std::chrono::steady_clock::now() + timeout;;) {
-    if (condition()) return true;
-    if (std::chrono::steady_clock::now() > end) return false;
-    std::this_thread::sleep_for(2ms);
-  }
-}
 
 /// The parts of the service around the machine, as far as the tests look at them.
 struct Links : PresenceLinks {
@@ -111,7 +105,6 @@ class BackendMachTest : public testing::Test {
   ~BackendMachTest() override {
     mach_.reset();
     pool_.reset();
-    fs::remove_all(directory_);
   }
 
   void WriteConfig(const std::string& back_end) {
@@ -155,10 +148,8 @@ class BackendMachTest : public testing::Test {
   }
   std::string Setting(const char* key) { return Registry::Instance().ReadString(key); }
 
-  fs::path directory_ = [] {
-    std::string pattern = fs::temp_directory_path() / "presence.XXXXXX";
-    return fs::path(mkdtemp(pattern.data()));
-  }();
+  const TestDir home_;
+  const fs::path directory_ = home_.path();
   StandInBackend backend_{directory_};
   Links links_;
   std::shared_ptr<BoostAsio> pool_ = std::make_shared<BoostAsio>("TEST", 2);

@@ -26,14 +26,14 @@
 #include <string>
 #include <thread>
 
+#include "base/test_dir.h"
 #include "p2p/testing/quic_relay.h"
 #include "p2p/testing/quic_viewer.h"
-#include "p2p/testing/test_support.h"
 
 namespace {
 
 int RunRelay(uint16_t port, const std::string& pem) {
-  const TempDirectory directory;
+  const TestDir directory;
   const auto source = std::filesystem::absolute(pem);
   std::filesystem::create_symlink(source, directory.path() + "/quic.cert");
   std::filesystem::create_symlink(source, directory.path() + "/quic.key");

@@ -80,15 +80,8 @@ std::string Frame(uint8_t tag, const std::string& payload) {
   return std::string(header, sizeof header) + payload;
 }
 
-TestConfiguration::TestConfiguration()
-    : directory_(std::filesystem::temp_directory_path() / ("relay." + std::to_string(getpid()))) {
-  std::filesystem::create_directory(directory_);
-  Registry::Instance().SetPath(directory_ + "/global.conf");
-}
-
-TestConfiguration::~TestConfiguration() {
-  std::error_code ignored;
-  std::filesystem::remove_all(directory_, ignored);
+TestConfiguration::TestConfiguration() {
+  Registry::Instance().SetPath(directory() + "/global.conf");
 }
 
 long CountThreads() {

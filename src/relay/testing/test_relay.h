@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/test_dir.h"
 #include "base/unique_fd.h"
 #include "crypto/openssl_ptr.h"
 
@@ -47,11 +48,10 @@ std::string Frame(uint8_t tag, const std::string& payload);
 class TestConfiguration {
  public:
   TestConfiguration();
-  ~TestConfiguration();
-  const std::string& directory() const { return directory_; }
+  const std::string& directory() const { return directory_.path(); }
 
  private:
-  const std::string directory_;
+  const TestDir directory_;
 };
 
 /// Waits until the process has no more than `count` threads; links end theirs by themselves.

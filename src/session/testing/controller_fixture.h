@@ -14,22 +14,13 @@
 #include "base/obj_mgr.h"
 #include "base/registry.h"
 #include "base/test_dir.h"
+#include "base/test_eventually.h"
 #include "capture/screen_mgr.h"
 #include "capture/testing/x_server.h"
 #include "session/control_manager.h"
 #include "session/controller_adapters.h"
 #include "session/testing/viewer.h"
 #include "sessiontable/session_mgr.h"
-
-template <typename Condition>
-bool Eventually(Condition condition, std::chrono::seconds limit = std::chrono::seconds(10)) {
-  const auto end = std::chrono::steady_clock::now() + limit;
-  while (!condition()) {
-    if (std::chrono::steady_clock::now() > end) return false;
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
-  return true;
-}
 
 /// What the parts of sessions and the service's other parts were asked to do, in order.
 class Diary {
