@@ -9,6 +9,7 @@
 #include "backend/credentials.h"
 #include "backend/mask_secrets.h"
 #include "backend/region_lookup.h"
+#include "backend/results.h"
 #include "base/identity.h"
 #include "base/logger.h"
 #include "base/paths.h"
@@ -19,7 +20,6 @@ namespace {
 
 constexpr char kBasePath[] = "api/varnok/v3";
 constexpr int kRefused = 2;
-constexpr uint64_t kSuccess = 20200;
 constexpr uint64_t kIdleSeconds = 300;
 constexpr uint32_t kShortTimeout = 10;
 // A back end that accepts and stays silent must not hold relay look-ups, nor a state of the
@@ -123,7 +123,7 @@ int CBackendApi::SendApi(uint32_t& http_status, Json& answer, const Request& req
   const int result = Send(error, http_status, response, request);
   answer = ParseJson(response).value_or(Json(Json::value_t::discarded));
   const uint64_t api_result = JsonToUInt64(JsonMember(answer, "result"));
-  if (http_status != 200 || api_result != kSuccess)
+  if (http_status != 200 || api_result != kBackendSuccess)
     LogError(LOG_OBJ, "[{}] {}\n\nhttp_status_code = {}, api_result = {}, http_response = {}\n\n",
              "SendApi", curl_.GetMaskedCommand(), http_status, api_result, MaskSecrets(response));
   return result;
@@ -378,7 +378,7 @@ int CBackendApi::RequestLogUpload(const std::string& dev_uuid, int reason,
                     Optional("comment", UriEscape(comment)),
            .method = CurlCommand::POST,
            .content_type = CurlCommand::FORM});
-  if (JsonToUInt64(JsonMember(answer, "result")) == kSuccess) {
+  if (JsonToUInt64(JsonMember(answer, "result")) == kBackendSuccess) {
     const Json& data = JsonMember(answer, "data");
     session_code = JsonToString(JsonMember(data, "session_code"));
     upload_url = JsonToString(JsonMember(data, "upload_url"));
@@ -418,7 +418,7 @@ int CBackendApi::UploadLogReportResult(const std::string& dev_uuid, const std::s
                fmt::format("dev_uuid={}&session_code={}&result={}", dev_uuid, session_code, result),
            .method = CurlCommand::PUT,
            .content_type = CurlCommand::FORM});
-  if (JsonToUInt64(JsonMember(answer, "result")) != kSuccess)
+  if (JsonToUInt64(JsonMember(answer, "result")) != kBackendSuccess)
     LogError(LOG_OBJ, "[{}] Failed to report log for log upload", "UploadLogReportResult");
   return static_cast<int>(http_status);
 }
@@ -433,7 +433,7 @@ bool CBackendApi::GetPublicIp(std::string& address, uint32_t connect_timeout) {
   Json answer;
   SendApi(http_status, answer, {.path = "/echo/" + token});
   const Json& data = JsonMember(answer, "data");
-  if (JsonToUInt64(JsonMember(answer, "result")) != kSuccess ||
+  if (JsonToUInt64(JsonMember(answer, "result")) != kBackendSuccess ||
       JsonToString(JsonMember(data, "token")) != token)
     return false;
   address = JsonToString(JsonMember(data, "public_ip"));

@@ -5,6 +5,7 @@
 #include "backend/backend_api.h"
 #include "backend/mask_secrets.h"
 #include "backend/region_lookup.h"
+#include "backend/results.h"
 #include "base/identity.h"
 #include "base/logger.h"
 #include "base/registry.h"
@@ -13,7 +14,6 @@
 namespace {
 
 constexpr char kTag[] = "VerifyDeployCode";
-constexpr size_t kDeployCodeLength = 12;  // what follows is the region
 
 enum Result { ENROLLED = 0, UNREACHABLE = 1, REFUSED = 2, INVALID = 3 };
 
@@ -158,7 +158,7 @@ int VerifyDeployCode(std::string code, bool print, std::vector<std::string>& mes
       if (print) fprintf(stderr, "%s\n", text.c_str());
     }
   }
-  if (const int result = JsonToInt(JsonMember(answer, "result")); result != 20200)
+  if (const int result = JsonToInt(JsonMember(answer, "result")); result != kBackendSuccess)
     return Fail(REFUSED,
                 "Failed to initialize with the deployment code, result = " + std::to_string(result),
                 print);

@@ -155,9 +155,8 @@ bool CalcNTLMHash(const NtlmContext& context, uint8_t* hash, size_t size) {
   memset(hash, 0, size);
   const std::string text = Wide(context.password);
   if (EVP_Digest(text.data(), text.size(), hash, nullptr, EVP_md4(), nullptr) == 1) return true;
-  char error[256];
-  ERR_error_string_n(ERR_peek_last_error(), error, sizeof error);
-  LogError(LOG_OBJ, "[{}] EVP_Digest(md4) failed: {}", "CalcNTLMHash", error);
+  LogError(LOG_OBJ, "[{}] EVP_Digest(md4) failed: {}", "CalcNTLMHash",
+           OpenSslError(ERR_peek_last_error()));
   return false;
 }
 

@@ -11,6 +11,7 @@
 #include "backend/backend_host.h"
 #include "backend/curl_command.h"
 #include "backend/mask_secrets.h"
+#include "backend/results.h"
 #include "base/identity.h"
 #include "base/logger.h"
 #include "base/registry.h"
@@ -21,9 +22,7 @@
 namespace {
 
 constexpr char kTag[] = "LookupRegion";
-constexpr int kSuccess = 20200;
 constexpr uint16_t kLookupPort = 443;
-constexpr size_t kDeployCodeLength = 12;  // what follows is the region
 // Two echoes, a download and the request that waits for them stay below the minute after which
 // the watchdog ends a back-end machine that does not move.
 constexpr char kEchoLimit[] = "--max-time 10";
@@ -122,7 +121,7 @@ std::string TakeRegionTable(const std::string& answer) {
     LogError(LOG_OBJ, "[{}] Fail to load region JSON", kTag);
     return "";
   }
-  if (JsonToUInt(JsonMember(*document, "result")) != kSuccess) {
+  if (JsonToUInt(JsonMember(*document, "result")) != kBackendSuccess) {
     LogError(LOG_OBJ, "[{}] Fail to fetch your region", kTag);
     const Json& messages = JsonMember(*document, "messages");
     if (messages.is_array() && !messages.empty())
@@ -174,7 +173,7 @@ bool InfraGenEcho(const std::string& host, uint16_t port) {
     LogError(LOG_OBJ, "[{}] Fail to json-parse {}", tag, MaskSecrets(response));
     return false;
   }
-  if (int result = JsonToInt(JsonMember(*answer, "result")); result != kSuccess) {
+  if (int result = JsonToInt(JsonMember(*answer, "result")); result != kBackendSuccess) {
     LogError(LOG_OBJ, "[{}] Failed with result = {}", tag, result);
     return false;
   }

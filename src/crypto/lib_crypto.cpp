@@ -24,12 +24,7 @@ constexpr long kCertificateSeconds = 31'536'000;
 
 std::atomic<OSSL_LIB_CTX*> fips_context = nullptr;
 
-std::string ErrorText(unsigned long code) {
-  char text[256];
-  ERR_error_string_n(code, text, sizeof text);
-  return text;
-}
-std::string LastError() { return ErrorText(ERR_peek_last_error()); }
+std::string LastError() { return OpenSslError(ERR_peek_last_error()); }
 
 std::string Join(const std::string& directory, const char* name) {
   return directory.ends_with('/') ? directory + name : directory + "/" + name;
@@ -172,6 +167,12 @@ std::string Content(BIO* bio) {
 }
 
 }  // namespace
+
+std::string OpenSslError(unsigned long code) {
+  char text[256];
+  ERR_error_string_n(code, text, sizeof text);
+  return text;
+}
 
 void LIB_CRYPTO::Init(const std::string& program_directory) {
   const std::string config_directory = Join(program_directory, "config/ssl");
@@ -325,9 +326,9 @@ SslCtxPtr LIB_CRYPTO::CreateSslCtx(const SSL_METHOD* method, uint64_t options, b
   if (!context) {
     if (fips)
       LogError(LOG_OBJ, "[{}] SSL_CTX_new_ex({}) failed: {}", kTag, fmt::ptr(library),
-               ErrorText(ERR_get_error()));
+               OpenSslError(ERR_get_error()));
     else
-      LogError(LOG_OBJ, "[{}] SSL_CTX_new() failed: {}", kTag, ErrorText(ERR_get_error()));
+      LogError(LOG_OBJ, "[{}] SSL_CTX_new() failed: {}", kTag, OpenSslError(ERR_get_error()));
     return nullptr;
   }
   if (options != 0) SSL_CTX_set_options(context.get(), options);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <openssl/core.h>
+#include <openssl/err.h>
 
 #include <cstdint>
 #include <map>
@@ -10,6 +11,9 @@
 
 #include "base/paths.h"
 #include "crypto/openssl_ptr.h"
+
+/// OpenSSL's text for an error, by default the first of this thread's last call.
+std::string OpenSslError(unsigned long code = ERR_peek_error());
 
 /// The service's use of OpenSSL: its set-up from the program directory, and wrappers that
 /// never throw, log what failed and say so in their result.

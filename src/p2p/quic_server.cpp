@@ -21,12 +21,6 @@ namespace {
 
 constexpr std::chrono::milliseconds kAcceptWait{500};
 
-std::string OpenSslError() {
-  char text[256];
-  ERR_error_string_n(ERR_peek_error(), text, sizeof text);
-  return text;
-}
-
 /// Replaces the file whole, so that no other process ever reads half of it.
 template <typename Write>
 bool WritePem(const std::string& path, Write write) {

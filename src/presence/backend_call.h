@@ -5,13 +5,8 @@
 #include <cstdint>
 
 #include "backend/reports.h"
+#include "backend/results.h"
 #include "base/json.h"
-
-/// The back end's results that the machine tells apart.
-inline constexpr int kSuccess = 20200;
-inline constexpr int kLoginExpired = 41406;
-/// curl's result for a request that took too long.
-inline constexpr int kCurlTimeout = 28;
 
 /// The answer of one back-end request, with its time for the usage statistics.
 struct BackendCall {

@@ -41,7 +41,7 @@ int QMSZorBEStateBESendHBeat::SendHeartbeat() {
   call.Report(3, result);
 
   int code = 1;
-  if (result == kSuccess) {
+  if (result == kBackendSuccess) {
     ShowNotification(call.Data("notifications"));
     TakeInterval(JsonMember(call.Data("intervals"), "default_interval"));
     code = 7;
@@ -56,7 +56,7 @@ int QMSZorBEStateBESendHBeat::SendHeartbeat() {
       env_.offline_requested_ = true;
       code = 8;
     }
-  } else if (result == kLoginExpired) {
+  } else if (result == kBackendLoginExpired) {
     code = 3;
   } else if (curl == kCurlTimeout) {
     code = 0;

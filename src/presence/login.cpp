@@ -76,7 +76,7 @@ int QMSZorBEMach::VerifyUser(bool renewal) {
     LogInfo(LOG_QMF, "[{}] {} response: {}", kTag, renewal ? "VERIFY" : "LOGIN",
             MaskSecrets(call.answer.dump()));
   call.Report(2, call.Result());
-  if (call.Result() != kSuccess) return call.Result();
+  if (call.Result() != kBackendSuccess) return call.Result();
 
   const Json& user = call.Data("user");
   const Json& tokens = JsonMember(user, "auth_tokens");
@@ -98,11 +98,11 @@ int QMSZorBEMach::VerifyUser(bool renewal) {
   std::string public_key = JsonToString(JsonMember(tokens, "be_public_key"));
   if (!IsKivEdition() && !access_token.empty() && !public_key.empty())
     KeepBackendKey(access_token, public_key);
-  return kSuccess;
+  return kBackendSuccess;
 }
 
 bool QMSZorBEMach::VerifyLogin() {
-  if (VerifyUser(true) != kSuccess) LogError(LOG_QMF, "[{}] Refresh token failed", kTag);
+  if (VerifyUser(true) != kBackendSuccess) LogError(LOG_QMF, "[{}] Refresh token failed", kTag);
   return true;
 }
 
@@ -120,8 +120,8 @@ bool QMSZorBEMach::RefreshToken() {
   if (call.Answered())
     LogInfo(LOG_QMF, "[{}] REFRESH response: {}", kTag, MaskSecrets(call.answer.dump()));
   call.Report(65, call.Result());
-  if (call.Result() == kLoginExpired) env_.access_token_ = "";
-  if (call.Result() != kSuccess) return false;
+  if (call.Result() == kBackendLoginExpired) env_.access_token_ = "";
+  if (call.Result() != kBackendSuccess) return false;
 
   std::string access_token = JsonToString(call.Data("access_token"));
   if (access_token.empty()) return true;
@@ -137,7 +137,7 @@ bool QMSZorBEMach::RefreshToken() {
 
 int QMSZorBEStateBELogin::Login() {
   int result = mach_.VerifyUser(false);
-  if (result == kSuccess) {
+  if (result == kBackendSuccess) {
     fail_count_ = 0;
     return 4;
   }
@@ -178,7 +178,7 @@ int QMSZorBEStateLogout::Logout() {
   int code = 1;
   if (curl == kCurlTimeout) {
     code = 0;
-  } else if (call.Result() == kSuccess) {
+  } else if (call.Result() == kBackendSuccess) {
     mach_.SetAccessToken("");
     code = 9;
   }

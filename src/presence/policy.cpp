@@ -58,7 +58,7 @@ int QMSZorBEStateBEPolicy::GetPolicy() {
   call.Report(29, result);
 
   if (curl == kCurlTimeout) return 0;
-  if (result != kSuccess) return Failed("POLICY");
+  if (result != kBackendSuccess) return Failed("POLICY");
   if (!ApplyServerCommands(mach_, call.answer, g_PolicyFlags)) return 0;
   return g_PolicyFlags.commands_applied ? 12 : 11;
 }
@@ -101,7 +101,7 @@ int QMSZorBEStateBERelayPolicyNotify::GetPolicyCommand() {
     LogInfo(LOG_QMF, "[{}] {} response: {}", kTag, bitmap ? "POLICY_CMD" : "POLICY", result);
   call.Report(bitmap ? 29 : 77, result);
 
-  if (result != kSuccess) {
+  if (result != kBackendSuccess) {
     LogError(LOG_QMF, "[{}] RELAY POLICY failed", kTag);
     return 0;
   }

@@ -27,9 +27,9 @@ int QMSZorBEMach::GetRelayInfo(RelayInfo& info, const std::string& client_uuid) 
                     info.zone_, info.relay_fe_);
   lock.unlock();
   call.Report(8, call.Result());
-  if (call.Result() != kSuccess) {
+  if (call.Result() != kBackendSuccess) {
     LogError(LOG_QMF, "[{}] Failed to get relay info{}, result = {}", kTag, suffix, call.Result());
-    if (call.Result() == kLoginExpired) Signal(PROSIG_SYS2BE_LOGIN);
+    if (call.Result() == kBackendLoginExpired) Signal(PROSIG_SYS2BE_LOGIN);
     return 0;
   }
 
@@ -77,5 +77,5 @@ int QMSZorBEMach::GetRelayInfo(RelayInfo& info, const std::string& client_uuid) 
   if (info.fqdn_.empty()) info.fqdn_ = info.ip_addr_;
   if (info.fqdn_.empty() || info.port_ == 0 || info.relay_key_qms_.empty())
     LogError(LOG_QMF, "[{}] Empty relay info!", kTag);
-  return kSuccess;
+  return kBackendSuccess;
 }

@@ -189,7 +189,7 @@ bool ApplyServerCommands(QMSZorBEMach& mach, const Json& answer, PolicyFlags& fl
   if (!answer.is_object()) return false;
   if (ShouldLog(LOG_QMF, spdlog::level::debug))
     LogDebug(LOG_QMF, "[{}] Parse policy response: {}", kTag, MaskedAnswer(answer));
-  if (JsonToInt(JsonMember(answer, "result")) != kSuccess) return false;
+  if (JsonToInt(JsonMember(answer, "result")) != kBackendSuccess) return false;
   if (!flags.apply_commands) return true;
 
   flags.commands_applied = true;

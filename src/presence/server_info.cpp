@@ -164,7 +164,7 @@ int QMSZorBEStateBEPutServInfo::PutServInfo(QMSZorBEMach& mach, BackendCall& cal
   call.Report(16, result);
 
   // Sent once, but not lost with a request that failed.
-  if (result == kSuccess) {
+  if (result == kBackendSuccess) {
     const OrderedJson& team = server["business_team"];
     if (team.contains("deployed_tag_id")) Registry::Instance().RemoveKey("CloudTeamTag");
     if (team.contains("team_member_id")) Registry::Instance().RemoveKey("CloudTeamMember");
@@ -191,7 +191,7 @@ void QMSZorBEStateBEPutServInfo::Republish(QMSZorBEMach& mach) {
 int QMSZorBEStateBEPutServInfo::InitHB() {
   BackendCall call;
   int code;
-  if (PutServInfo(mach_, call) == kSuccess) {
+  if (PutServInfo(mach_, call) == kBackendSuccess) {
     code = JsonToBool(call.Command("force_logoff")) ? 14 : 5;
   } else {
     SetLogLevel(LOG_OBJ, spdlog::level::debug);

@@ -37,7 +37,7 @@ void ShowKIVShareCode(const std::string& code) {
 
 int QMSZorBEStateBEServiceToken::GetServiceToken() {
   BackendCall call;
-  int result = kSuccess;
+  int result = kBackendSuccess;
   std::string token = IsKivEdition() ? env_.share_code_.Get() : "";
   if (!token.empty()) {
     LogDebug(LOG_QMF, "[{}] Reuse the previously received share token: {}", kTag, "******");
@@ -51,7 +51,7 @@ int QMSZorBEStateBEServiceToken::GetServiceToken() {
     token = JsonToString(JsonMember(call.Data("service_token"), "token"));
   }
 
-  if (result == kSuccess && !token.empty() && !mach_.Stopping()) {
+  if (result == kBackendSuccess && !token.empty() && !mach_.Stopping()) {
     env_.share_code_ = token;
     LogInfo(LOG_QMF, "[{}] Created service token: {}", kTag, "******");
     env_.retry_count_ = 0;
@@ -119,7 +119,7 @@ int QMSZorBEStateBECqms::GetTeam() {
   int result = call.AnsweredOk() ? call.Result() : 0;
   if (call.AnsweredOk()) LogInfo(LOG_QMF, "[{}] TEAM response: {}", kTag, result);
   call.Report(38, result);
-  if (result != kSuccess) return Failed("TEAM", 103);
+  if (result != kBackendSuccess) return Failed("TEAM", 103);
 
   const Json& team = call.Data("business_team");
   env_.team_name_ = JsonToString(JsonMember(team, "name"));

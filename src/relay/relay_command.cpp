@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "backend/curl_command.h"
+#include "backend/results.h"
 #include "base/base_thread.h"
 #include "base/boost_asio.h"
 #include "base/identity.h"
@@ -23,7 +24,6 @@ using namespace std::chrono_literals;
 using std::chrono::milliseconds;
 
 constexpr char kTag[] = "RelayCmd";
-constexpr int kSuccess = 20200;
 constexpr int kMaxAttempts = 3;  // to connect, before new relay information is asked for
 constexpr int kMaxMissedHeartbeats = 2;
 
@@ -209,7 +209,7 @@ void RelayCommand::Core::RequestRelayInfo(bool key_update) {
   const int result = backend_->GetRelayInfo(info);
   LogInfo(LOG_QMF, "[{}] RELAY{} response: {}", kTag, key_update ? "_UPDATE_KEY" : "", result);
   if (!active_) return;
-  if (result != kSuccess) {
+  if (result != kBackendSuccess) {
     ++relay_info_failures_;
     return ScheduleRelayInfo(RelayInfoDelay(backend_->InternetReachable()));
   }

@@ -16,12 +16,6 @@ namespace {
 constexpr char kTag[] = "RelayConnection";
 constexpr char kTrustDirectory[] = "/etc/ssl/certs/";
 
-std::string OpenSslError() {
-  char text[256] = "";
-  ERR_error_string_n(ERR_peek_error(), text, sizeof text);
-  return text;
-}
-
 /// Fixed when the first link is made, so that all links of a run are alike.
 uint64_t RelayTlsOptions() {
   static const uint64_t options = [] {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <thread>
 
+#include "backend/results.h"
 #include "base/base_thread.h"
 #include "base/byte_reader.h"
 #include "base/logger.h"
@@ -17,7 +18,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr char kTag[] = "Core";
-constexpr int kSuccess = 20200;       // a "result" of the back end
 constexpr int kClosedByUser = 4;      // reason of a disconnect
 constexpr int kInSessionChat = 1;     // cmd_id of the chat messages
 constexpr int kEventUploadLogs = 31;  // events of the session controller
@@ -160,7 +160,7 @@ void PipeDispatch::AnswerIsTeamAdmin(const char* data, size_t size) {
   bool is_admin = false;
   std::string message;
   const Json& team = JsonMember(JsonMember(answer, "data"), "business_team");
-  if (result == kSuccess && !team.is_null()) {
+  if (result == kBackendSuccess && !team.is_null()) {
     const Json& user = JsonMember(team, "user");
     std::string role = JsonToString(JsonMember(user, "role"));
     is_admin =
@@ -177,7 +177,7 @@ void PipeDispatch::AnswerIsTeamAdmin(const char* data, size_t size) {
     }
   }
   if (const Json& messages = JsonMember(answer, "messages");
-      result != kSuccess && messages.is_array() && !messages.empty()) {
+      result != kBackendSuccess && messages.is_array() && !messages.empty()) {
     LogError(LOG_QMF, "[{}] Team failed with result: {}, messages: {}", kTag, result,
              messages.dump(-1, ' ', false, Json::error_handler_t::replace));
     message = JsonToString(messages.front());

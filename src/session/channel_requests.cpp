@@ -4,6 +4,7 @@
 #include <atomic>
 #include <string_view>
 
+#include "backend/results.h"
 #include "base/identity.h"
 #include "base/json.h"
 #include "base/logger.h"
@@ -14,7 +15,6 @@
 namespace {
 
 constexpr char kTag[] = "Control";
-constexpr int kSuccess = 20200;
 constexpr int kQuicVersion = 3;
 constexpr size_t kProof = 4;
 constexpr size_t kJson = 24;
@@ -104,7 +104,7 @@ class ChannelRequest {
   bool FindRelay() {
     // The text goes into a URL.
     const int result = links_.GetRelayInfo(relay_, UriEscape(viewer_uuid_));
-    if (result == kSuccess) return true;
+    if (result == kBackendSuccess) return true;
     LogError(LOG_QMF, "[{}] GetRelayInfo({}) failed with {}", kTag, relay_.category_, result);
     return false;
   }

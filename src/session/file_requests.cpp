@@ -2,6 +2,7 @@
 #include <array>
 #include <cctype>
 
+#include "backend/results.h"
 #include "base/byte_reader.h"
 #include "base/json.h"
 #include "base/logger.h"
@@ -12,7 +13,6 @@
 namespace {
 
 constexpr char kTag[] = "Environ";
-constexpr int kSuccess = 20200;
 constexpr int kQuicVersion = 3;
 constexpr size_t kLongestAnswer = 2043;
 
@@ -64,7 +64,7 @@ void CEnvironmentMgr::OpenTransferChannel(const Json& request) {
   }
   RelayInfo info(type, quic_version == kQuicVersion ? kQuicVersion : 0);
   if (int result = services_.links->GetRelayInfo(info, UriEscape(session()->viewer().uuid));
-      result != kSuccess)
+      result != kBackendSuccess)
     return LogError(LOG_OBJ, "[{}] GetRelayInfo({}) failed with {}", kTag, type, result);
   LogInfo(LOG_OBJ, "[{}] RemoteFTC: Got new session request, type = {}", kTag, type);
 

@@ -6,6 +6,7 @@
 #include "backend/backend_api.h"
 #include "backend/backend_host.h"
 #include "backend/reports.h"
+#include "backend/results.h"
 #include "base/identity.h"
 #include "base/logger.h"
 #include "base/paths.h"
@@ -20,8 +21,6 @@ using std::chrono::microseconds;
 using std::chrono::seconds;
 
 constexpr char kTag[] = "SessionMgr";
-constexpr int kSuccess = 20200;
-constexpr int kCurlTimeout = 28;
 constexpr int kApiSession = 32;  // in the statistics of back-end calls
 constexpr uint64_t kLongestWait = 365 * 24 * 3600;
 
@@ -216,7 +215,7 @@ int Session::Report(SessionProgress progress) {
     LogReport(progress, result);
     return result;
   }
-  if (progress == PROGRESS_START && result != kSuccess) {
+  if (progress == PROGRESS_START && result != kBackendSuccess) {
     LogReport(progress, result);
     return result;
   }
@@ -234,7 +233,7 @@ int Session::Report(SessionProgress progress) {
 }
 
 void Session::TakeAnswer(SessionProgress progress, const Json& answer) {
-  const bool accepted = JsonToInt(JsonMember(answer, "result")) == kSuccess;
+  const bool accepted = JsonToInt(JsonMember(answer, "result")) == kBackendSuccess;
   const Json& session = JsonMember(JsonMember(answer, "data"), "session");
   const int64_t id = JsonToInt64(JsonMember(session, "id"));
   const uint64_t interval = JsonToUInt64(JsonMember(session, "interval"));
@@ -337,7 +336,7 @@ bool Session::ReportFileTransfer(const FileTransferRecord& record) {
   report.item = record.path.substr(record.path.rfind('/') + 1);
   report.amount = fmt::format("{},{}", record.size >> shift, sent >> shift);
   const SessionReportAnswer answer = Send(report);
-  const bool accepted = answer.http_status == 200 && answer.result() == kSuccess;
+  const bool accepted = answer.http_status == 200 && answer.result() == kBackendSuccess;
   if (!accepted) {
     LogError(LOG_QMF, "[{}] Failed with http_status_code = {}, api_result = {}", kTag,
              answer.http_status, answer.result());
@@ -352,14 +351,14 @@ bool Session::ReportRemotePrintLog(const PrintLogRecord& record) {
   report.result = record.result;
   report.item = record.name;
   const SessionReportAnswer answer = Send(report);
-  if (answer.http_status != 200 || answer.result() != kSuccess) {
+  if (answer.http_status != 200 || answer.result() != kBackendSuccess) {
     LogError(LOG_QMF,
              "[{}] Report remote print log failed with http_status_code = {}, api_result = {}, "
              "response = {}",
              kTag, answer.http_status, answer.result(),
              answer.document.dump(-1, ' ', false, Json::error_handler_t::replace));
   }
-  return answer.result() == kSuccess;
+  return answer.result() == kBackendSuccess;
 }
 
 bool Session::ReportChatTranscript() {
@@ -367,9 +366,9 @@ bool Session::ReportChatTranscript() {
   report.result = transcript().uploaded ? 1 : 2;
   report.uptime = 0;
   const SessionReportAnswer answer = Send(report);
-  if (answer.http_status != 200 || answer.result() != kSuccess) {
+  if (answer.http_status != 200 || answer.result() != kBackendSuccess) {
     LogError(LOG_QMF, "[{}] Failed with http_status_code = {}, api_result = {}", kTag,
              answer.http_status, answer.result());
   }
-  return answer.result() == kSuccess;
+  return answer.result() == kBackendSuccess;
 }
