@@ -1,15 +1,14 @@
 # What others made, under the names that USES takes:
 #
-#   boost     headers, Asio (compiled once, here), thread, url, filesystem, regex
+#   boost     headers, Asio (compiled once, here), thread, url, filesystem
 #   beast     Boost.Beast and Asio's TLS streams, with openssl
 #   openssl   OpenSSL 3.5 from deps/
 #   spdlog    with fmt        json      nlohmann-json      jwt       libjwt
-#   gio       with glib       uuid      systemd            zlib
+#   gio       with glib       systemd
 #   xcb       with randr, shm, xfixes, xtest, xkb, screensaver, keysyms, util …
 #   xkbcommon with its x11 part
-#   pulse     opus            celt      the codec from deps/
-#   cairo     yuv       x264            va        nvenc (headers)
-#   fuse      FUSE 2          pam       gtk                proxy
+#   pulse     cairo     yuv       x264
+#   celt      the codec from deps/
 #   breakpad  the crash handler from deps/
 #   gtest     GoogleTest and GoogleMock with main
 find_package(PkgConfig REQUIRED)
@@ -33,25 +32,15 @@ endfunction()
 qm_package(jwt libjwt)
 qm_package(gio gio-2.0 gio-unix-2.0)
 qm_package(cairo cairo)
-qm_package(uuid uuid)
 qm_package(systemd libsystemd)
-qm_package(zlib zlib)
 qm_package(xcb xau xcb xcb-randr xcb-shm xcb-xfixes xcb-xtest xcb-xkb xcb-screensaver
   xcb-keysyms xcb-util xcb-image xcb-render xcb-xinput)
 qm_package(xkbcommon xkbcommon xkbcommon-x11)
 qm_package(pulse libpulse)
-qm_package(opus opus)
 qm_package(x264 x264)
-qm_package(va libva libva-drm)
-qm_package(nvenc ffnvcodec)
-qm_package(fuse fuse)
-qm_package(gtk gtk+-3.0)
-qm_package(proxy libproxy-1.0)
 
 add_library(yuv INTERFACE)
 target_link_libraries(yuv INTERFACE -lyuv) # plain "yuv" would name the target itself
-add_library(pam INTERFACE)
-target_link_libraries(pam INTERFACE -lpam)
 
 find_package(nlohmann_json REQUIRED)
 add_library(json INTERFACE)
@@ -77,12 +66,12 @@ add_library(openssl_compat STATIC ${CMAKE_CURRENT_LIST_DIR}/openssl_compat.cpp)
 
 # Asio and Beast are large headers: compiled once instead of in every file.
 find_package(Boost 1.81 REQUIRED CONFIG
-  COMPONENTS headers thread url filesystem regex)
+  COMPONENTS headers thread url filesystem)
 add_library(boost STATIC ${CMAKE_CURRENT_LIST_DIR}/boost_asio.cpp)
 target_compile_definitions(boost PUBLIC BOOST_ASIO_SEPARATE_COMPILATION
   BOOST_ASIO_NO_DEPRECATED)
 target_link_libraries(boost PUBLIC Boost::headers Boost::thread Boost::url
-  Boost::filesystem Boost::regex Threads::Threads)
+  Boost::filesystem Threads::Threads)
 add_library(beast STATIC ${CMAKE_CURRENT_LIST_DIR}/boost_beast.cpp)
 target_compile_definitions(beast PUBLIC BOOST_BEAST_SEPARATE_COMPILATION)
 target_link_libraries(beast PUBLIC boost openssl)
