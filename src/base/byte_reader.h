@@ -20,7 +20,6 @@ class ByteReader {
   uint64_t U64Le() { return Little(8); }
   uint16_t U16Be() { return static_cast<uint16_t>(Big(2)); }
   uint32_t U32Be() { return static_cast<uint32_t>(Big(4)); }
-  uint64_t U64Be() { return Big(8); }
 
   std::span<const std::byte> Bytes(size_t count) {
     if (count > bytes_.size()) {

@@ -60,7 +60,6 @@ class CDataCHProcess {
 
   /// 1: packets that ask for it are acknowledged. For items that begin afterwards, like SetFile64.
   void SetAckMode(int mode) { ack_mode_ = mode; }
-  int ack_mode() const { return ack_mode_; }
   /// The descriptions of file-browser items are JSON.
   void SetFile64(bool on) { file64_ = on; }
   void SetItemCallback(ItemCallback callback);

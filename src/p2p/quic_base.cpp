@@ -75,9 +75,6 @@ bool Base::SetSocket(UniqueFd socket, BioPtr* bio) {
     LogError(LOG_OBJ, "[{}] [{}] BIO_new() failed", tag_, socket.get());
     return false;
   }
-  char text[INET_ADDRSTRLEN] = "";
-  inet_ntop(AF_INET, &local.sin_addr, text, sizeof text);
-  local_address_ = text;
   local_port_ = ntohs(local.sin_port);
   socket_ = socket.release();
   BIO_set_fd(bio->get(), socket_, BIO_CLOSE);

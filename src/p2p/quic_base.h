@@ -60,7 +60,6 @@ class Base {
   /// Ends the connection soon, without waiting for it.
   void RequestStop();
 
-  const std::string& local_address() const { return local_address_; }
   uint16_t local_port() const { return local_port_; }
 
  protected:
@@ -106,7 +105,6 @@ class Base {
   void WakeForNewDeadline();
 
   int socket_ = -1;  // closed by OpenSSL with the connection
-  std::string local_address_;
   uint16_t local_port_ = 0;
 
   std::deque<Stream> streams_;        // only grows

@@ -156,14 +156,14 @@ void UdpP2PConn::OnCmd(std::string_view text) {
   }
   LogInfo(LOG_OBJ, "[{}] Recv cmd 'BIND'", kTag);
   PeerAddresses own;
-  const bool accepted = Bind(message->peer_key, std::move(message->peer), &own);
+  const bool accepted = Bind(std::move(message->peer), &own);
   const std::string answer = QuicCmd::BuildBindResult(accepted ? &own : nullptr);
   LogInfo(LOG_OBJ, "[{}] Send cmd 'BIND_R'", kTag);
   if (!SendCommand(answer)) cmd_client_.RequestStop();
 }
 
 /// Accepts one viewer at a time. `own` receives what the viewer is told.
-bool UdpP2PConn::Bind(const std::string& peer_key, PeerAddresses peer, PeerAddresses* own) {
+bool UdpP2PConn::Bind(PeerAddresses peer, PeerAddresses* own) {
   {
     // Marked before the paths open: the viewer may be quick.
     std::lock_guard lock(mutex_);
@@ -172,7 +172,6 @@ bool UdpP2PConn::Bind(const std::string& peer_key, PeerAddresses peer, PeerAddre
       return false;
     }
     bound_ = true;
-    peer_key_ = peer_key;
   }
   Registry& registry = Registry::Instance();
   peer.turn = peer.turn && registry.ReadBool("QUIC_TURN", false);

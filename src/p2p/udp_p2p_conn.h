@@ -46,7 +46,7 @@ class UdpP2PConn : public Tunnel, public std::enable_shared_from_this<UdpP2PConn
 
   void StartDataServer();
   void OnCmd(std::string_view text);
-  bool Bind(const std::string& peer_key, PeerAddresses peer, PeerAddresses* own);
+  bool Bind(PeerAddresses peer, PeerAddresses* own);
   bool SendCommand(const std::string& text);
   void SendUnbind();
 
@@ -67,13 +67,12 @@ class UdpP2PConn : public Tunnel, public std::enable_shared_from_this<UdpP2PConn
   const Events events_;
   std::string key_;
 
-  mutable std::mutex mutex_;  // guards the next six; nothing is called while it is held
+  mutable std::mutex mutex_;  // guards the next five; nothing is called while it is held
   Quic::Handle cmd_stream_;
   Quic::Handle data_stream_;  // the viewer's first
   bool bound_ = false;        // a BIND was accepted, its viewer's stream is yet to come
   bool closed_ = false;
   bool lost_ = false;
-  std::string peer_key_;
 
   FrameCutter cutter_{false};  // data server's thread only
   TlvBuffers buffers_;

@@ -131,12 +131,10 @@ class QMSZorBEMach : public FiniteMach {
     void HandleEvent(const ObjEvent* event) override;
   };
 
-  void Register(int index, std::unique_ptr<QMSZorBEState> state);
   void OnTimer(int id);
   void CheckConnectivity();
   bool RefreshToken();
   bool VerifyLogin();
-  void KeepRefreshToken(const Json& tokens);
   void StartTokenTimer(int id, const Json& ttl);
 
   std::shared_ptr<BoostAsio> asio_;

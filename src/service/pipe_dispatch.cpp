@@ -6,6 +6,7 @@
 #include "backend/results.h"
 #include "base/base_thread.h"
 #include "base/byte_reader.h"
+#include "base/identity.h"
 #include "base/logger.h"
 #include "base/quit_flag.h"
 #include "base/registry.h"
@@ -171,9 +172,8 @@ void PipeDispatch::AnswerIsTeamAdmin(const char* data, size_t size) {
       LogDebug(LOG_QMF, "[{}] Team user ({}) is owner/admin", kTag, account);
     } else {
       LogError(LOG_QMF, "[{}] Team user ({}) is not owner/admin", kTag, account);
-      message = Registry::Instance().ReadInt("CloudServerID") == 245
-                    ? "You are not an admin on this Quillmere team."
-                    : "You are not an admin on this Quillmere Business team.";
+      message = IsCloudServerID245() ? "You are not an admin on this Quillmere team."
+                                     : "You are not an admin on this Quillmere Business team.";
     }
   }
   if (const Json& messages = JsonMember(answer, "messages");

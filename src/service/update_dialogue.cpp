@@ -7,10 +7,10 @@
 #include <utility>
 
 #include "base/boost_asio.h"
+#include "base/identity.h"
 #include "base/logger.h"
 #include "base/packages.h"
 #include "base/paths.h"
-#include "base/registry.h"
 #include "desktop/active_session_monitor.h"
 #include "pipe/pipe_table.h"
 
@@ -24,7 +24,7 @@ void Reply(int cmd_id, const std::string& text) {
   g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_GUI_UPDATE_INFO, cmd_id, text);
 }
 
-bool UsesSha1() { return Registry::Instance().ReadInt("CloudServerID") == 245; }
+bool UsesSha1() { return IsCloudServerID245(); }
 
 /// A work directory that only the service can write; removed again unless kept.
 class PrivateDir {

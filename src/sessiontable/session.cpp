@@ -101,8 +101,7 @@ Session::~Session() {
 }
 
 bool Session::IsRmmRemoteSession() const {
-  const SessionCategory category = category_;
-  return category == SESSION_REMOTE_RMM || category == SESSION_REMOTE_RMM_KIV;
+  return category_ == SESSION_REMOTE_RMM || category_ == SESSION_REMOTE_RMM_KIV;
 }
 
 ViewerInfo Session::viewer() const {

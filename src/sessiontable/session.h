@@ -90,7 +90,6 @@ struct FileTransferRecord {
   uint64_t size = 0;
   uint64_t missing = 0;  // bytes that were not transferred
 };
-using FileTransferStatus = FileTransferRecord;
 
 struct PrintLogRecord {
   int result = 0;  // 1: sent to the viewer, 2: failed
@@ -118,7 +117,6 @@ class Session : public std::enable_shared_from_this<Session> {
   void set_id(int64_t id) { id_ = id; }
   int connection_type() const { return connection_type_; }
   SessionCategory category() const { return category_; }
-  void set_category(SessionCategory category) { category_ = category; }
   bool IsRemoteSession() const { return KindOf(category_) == SessionKind::Remote; }
   bool IsRmmRemoteSession() const;
 
@@ -187,7 +185,7 @@ class Session : public std::enable_shared_from_this<Session> {
   const int connection_type_;
   const uint32_t handle_;
   const Clock::time_point created_ = Clock::now();
-  std::atomic<SessionCategory> category_;
+  const SessionCategory category_;
   std::atomic<int64_t> id_;
   std::atomic<bool> admitted_;
   std::atomic<bool> started_;
