@@ -258,45 +258,42 @@ void CaptorVideo::ApplyScaleToken(CEnvData& session, uint32_t token, uint32_t di
   ScaleDestination();
 }
 
+bool CaptorVideo::ReadToken(CEnvData& session, uint32_t display, uint32_t* token) {
+  bool pay = true;
+  const int free_frames = GetFpsClass();
+  if (session.overlapping_ack_) {
+    session.UpdateVideoCfg(display, [&](VideoCfg& cfg) {
+      pay = cfg.unacknowledged >= free_frames;
+      cfg.unacknowledged = pay ? free_frames : cfg.unacknowledged + 1;
+    });
+  }
+  if (pay) {
+    std::array<uint8_t, 4> bytes;
+    const char* failure = nullptr;
+    if (!ReadViewer(bytes.data(), bytes.size()))
+      failure = "recv ack (token) from QMC error";
+    else if (uint32_t id;
+             session.overlapping_ack_ && session.multi_video_stream_ && !ReadViewer(&id, sizeof id))
+      failure = "recv ack (display_id) from QMC error";
+    if (failure) {
+      if (!Stopping()) LogNetworkError(failure, -1);
+      LogError(LOG_OBJ, "[{}] [{}, {}] error - read ack. ret: {}", kTag, session_index(),
+               display_index_, -1);
+      return false;
+    }
+    *token = ByteReader(bytes.data(), bytes.size()).U32Le();
+  }
+  return !session.small_screen_ || ReadSmallRequest(session, pay);
+}
+
 int CaptorVideo::OnSourceMsg(const std::shared_ptr<CEnvData>& session, uint32_t display) {
   if (!session) return -1;
-  uint32_t token = kTokenPlain;
   if (session->flow_control_) {
     publish_config_ |= std::exchange(reconfig_pending_, false);
     return 0;
   }
-
-  bool token_read = false;
-  if (session->video_stream_) {
-    bool pay = true;
-    const int free_frames = GetFpsClass();
-    if (session->overlapping_ack_) {
-      session->UpdateVideoCfg(display, [&](VideoCfg& cfg) {
-        pay = cfg.unacknowledged >= free_frames;
-        cfg.unacknowledged = pay ? free_frames : cfg.unacknowledged + 1;
-      });
-    }
-    if (pay) {
-      std::array<uint8_t, 4> bytes;
-      const char* failure = nullptr;
-      if (!ReadViewer(bytes.data(), bytes.size()))
-        failure = "recv ack (token) from QMC error";
-      else if (uint32_t id; session->overlapping_ack_ && session->multi_video_stream_ &&
-                            !ReadViewer(&id, sizeof id))
-        failure = "recv ack (display_id) from QMC error";
-      if (failure) {
-        if (!Stopping()) LogNetworkError(failure, -1);
-        LogError(LOG_OBJ, "[{}] [{}, {}] error - read ack. ret: {}", kTag, session_index(),
-                 display_index_, -1);
-        return -1;
-      }
-      token = ByteReader(bytes.data(), bytes.size()).U32Le();
-      token_read = true;
-    }
-    if (session->small_screen_ && !ReadSmallRequest(*session, token_read)) return -1;
-  } else {
-    token = 0;
-  }
+  uint32_t token = session->video_stream_ ? kTokenPlain : 0;
+  if (session->video_stream_ && !ReadToken(*session, display, &token)) return -1;
   LogTrace(LOG_OBJ, "[{}] [{}, {}] get sync ack: 0x{:x}...", kTag, session_index(), display_index_,
            token);
 

@@ -65,6 +65,8 @@ class CaptorVideo : public Captor {
  private:
   /// All `size` bytes or nothing.
   bool ReadViewer(void* buffer, size_t size);
+  /// The viewer's word for the next frame, or nothing while it allows frames without one.
+  bool ReadToken(CEnvData& session, uint32_t display, uint32_t* token);
   bool ReadSmallRequest(const CEnvData& session, bool token_read);
   void ApplyScaleToken(CEnvData& session, uint32_t token, uint32_t display);
   void ScaleDestination();

@@ -75,6 +75,8 @@ class ActiveSessionMonitor : public boost::signals2::signal<void(unsigned int, u
   /// No display is tried after the deadline.
   bool SearchEnvFromProcesses(const std::string& path,
                               std::chrono::steady_clock::time_point deadline);
+  /// Connects, and keeps the display for the session and this process.
+  bool TryDisplay(const std::string& display, std::string xauthority);
   void AllowLocalRootConnectXServer(const std::string& display, const std::string& xauthority);
 
   void CheckIdle();

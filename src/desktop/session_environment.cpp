@@ -156,12 +156,6 @@ bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path,
   xcb_.Disconnect();
   ForgetDisplay();
 
-  std::string default_xauthority, default_runtime_dir;
-  if (!s.home.empty()) {
-    default_xauthority = PathIfExists(s.home + "/.Xauthority");
-    default_runtime_dir = PathIfExists("/run/user/" + std::to_string(s.uid));
-  }
-
   std::array<Variable, 5> variables = {{
       {"WAYLAND_DISPLAY=", &Session::wayland_display, {}},
       {"DBUS_SESSION_BUS_ADDRESS=", &Session::dbus_session_bus_address, {}},
@@ -196,22 +190,13 @@ bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path,
     if (display.empty() || steady_clock::now() > deadline) continue;
     LogTrace(LOG_QMF, "[Systemd] PID {} has DISPLAY={}, XAUTHORITY={}", pid, display, xauthority);
 
-    if (s.session_type == "wayland") AllowLocalRootConnectXServer(display, xauthority);
-    if (xauthority.empty()) xauthority = default_xauthority;
-    SetProcessEnv("DISPLAY", display);
-    SetProcessEnv("XAUTHORITY", xauthority);
-    connected = xcb_.Connect();
-    if (connected) {
-      s.display = display;
-      s.xauthority = xauthority;
-    } else {
-      ForgetDisplay();
-    }
+    connected = TryDisplay(display, xauthority);
   }
   if (!any) return false;
 
   for (const Variable& variable : variables) variable.Elect(&s);
-  if (s.xdg_runtime_dir.empty()) s.xdg_runtime_dir = default_runtime_dir;
+  if (s.xdg_runtime_dir.empty() && !s.home.empty())
+    s.xdg_runtime_dir = PathIfExists("/run/user/" + std::to_string(s.uid));
   Log(LOG_QMF, search_level_,
       "[Systemd] X server {}connected, DISPLAY={}, XAUTHORITY={}, WAYLAND_DISPLAY={}, "
       "XDG_RUNTIME_DIR={}, DBUS_SESSION_BUS_ADDRESS={}, XDG_CURRENT_DESKTOP={}, "
@@ -219,6 +204,21 @@ bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path,
       connected ? "" : "not ", s.display, s.xauthority, s.wayland_display, s.xdg_runtime_dir,
       s.dbus_session_bus_address, s.xdg_current_desktop, s.xdg_session_desktop);
   return connected;
+}
+
+bool ActiveSessionMonitor::TryDisplay(const std::string& display, std::string xauthority) {
+  if (session_.session_type == "wayland") AllowLocalRootConnectXServer(display, xauthority);
+  if (xauthority.empty() && !session_.home.empty())
+    xauthority = PathIfExists(session_.home + "/.Xauthority");
+  SetProcessEnv("DISPLAY", display);
+  SetProcessEnv("XAUTHORITY", xauthority);
+  if (!xcb_.Connect()) {
+    ForgetDisplay();
+    return false;
+  }
+  session_.display = display;
+  session_.xauthority = xauthority;
+  return true;
 }
 
 void ActiveSessionMonitor::AllowLocalRootConnectXServer(const std::string& display,

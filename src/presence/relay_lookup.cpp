@@ -5,6 +5,32 @@
 #include "presence/backend_call.h"
 #include "presence/be_state.h"
 
+namespace {
+
+void TakeRelay(const Json& relay, RelayInfo& info) {
+  auto text = [&relay](const char* key) { return JsonToString(JsonMember(relay, key)); };
+  info.fqdn_ = text("fqdn");
+  info.ip_addr_ = text("ip_addr");
+  uint32_t port = JsonToUInt(JsonMember(relay, "port"));
+  info.port_ = port <= UINT16_MAX ? static_cast<uint16_t>(port) : 0;
+  info.relay_key_qms_ = text("relay_key_qms");
+  info.relay_key_qmc_ = text("relay_key_qmc");
+  info.enforce_qmc_relay_url_ = text("enforce_qmc_relay_url");
+  info.enforce_qms_relay_url_ = text("enforce_qms_relay_url");
+}
+
+void TakeZones(const Json& relay, RelayInfo& info) {
+  info.zone_relay_mappings_.clear();
+  const Json& zones = JsonMember(relay, "zone_relay_mappings");
+  if (!zones.is_object()) return;
+  for (const auto& [zone, host] : zones.items()) {
+    info.zone_relay_mappings_[zone] = JsonToString(host);
+    LogInfo(LOG_QMF, "[{}] zone_relay_mappings_[{}] = {}", kTag, zone, JsonToString(host));
+  }
+}
+
+}  // namespace
+
 int QMSZorBEMach::GetRelayInfo(RelayInfo& info, const std::string& client_uuid) {
   if (info.category_.empty()) return 0;
 
@@ -34,20 +60,13 @@ int QMSZorBEMach::GetRelayInfo(RelayInfo& info, const std::string& client_uuid) 
   }
 
   const Json& relay = call.Data("relay_info");
-  auto text = [&relay](const char* key) { return JsonToString(JsonMember(relay, key)); };
-  if (text("category") != info.category_) {
-    LogError(LOG_QMF, "[{}] Wrong relay category '{}', requested '{}'", kTag, text("category"),
+  const std::string category = JsonToString(JsonMember(relay, "category"));
+  if (category != info.category_) {
+    LogError(LOG_QMF, "[{}] Wrong relay category '{}', requested '{}'", kTag, category,
              info.category_);
     return 0;
   }
-  info.fqdn_ = text("fqdn");
-  info.ip_addr_ = text("ip_addr");
-  uint32_t port = JsonToUInt(JsonMember(relay, "port"));
-  info.port_ = port <= UINT16_MAX ? static_cast<uint16_t>(port) : 0;
-  info.relay_key_qms_ = text("relay_key_qms");
-  info.relay_key_qmc_ = text("relay_key_qmc");
-  info.enforce_qmc_relay_url_ = text("enforce_qmc_relay_url");
-  info.enforce_qms_relay_url_ = text("enforce_qms_relay_url");
+  TakeRelay(relay, info);
 
   if (info.quic_version_ == 3) {
     RelayInfo command_relay = links()->GetRelayInfo();
@@ -66,13 +85,7 @@ int QMSZorBEMach::GetRelayInfo(RelayInfo& info, const std::string& client_uuid) 
       info.fqdn_ = env_.server_host_;
       info.port_ = env_.server_port_;
     }
-    info.zone_relay_mappings_.clear();
-    if (const Json& zones = JsonMember(relay, "zone_relay_mappings"); zones.is_object()) {
-      for (const auto& [zone, host] : zones.items()) {
-        info.zone_relay_mappings_[zone] = JsonToString(host);
-        LogInfo(LOG_QMF, "[{}] zone_relay_mappings_[{}] = {}", kTag, zone, JsonToString(host));
-      }
-    }
+    TakeZones(relay, info);
   }
   if (info.fqdn_.empty()) info.fqdn_ = info.ip_addr_;
   if (info.fqdn_.empty() || info.port_ == 0 || info.relay_key_qms_.empty())
