@@ -67,8 +67,7 @@ void CDataCHProcess::PushItem(const std::string& path, Progress progress) {
 
 void CDataCHProcess::PushItem(uint16_t channel, const std::string& path, uint8_t type,
                               uint16_t sub_code, bool auto_push, bool notify, Progress progress) {
-  const bool for_browser = type == PACKET_FILE_ITEM || type == PACKET_FILE_ITEM_ODD;
-  if (!for_browser && CItemTransfer::GetFileSize(path) == 0) return;
+  if (!IsFileBrowserItem(type) && CItemTransfer::GetFileSize(path) == 0) return;
 
   const std::filesystem::path file(path);
   CItemTransfer::Item item = {.dir = file.parent_path().string() + "/",
@@ -164,8 +163,7 @@ int CDataCHProcess::RecvHandler(const DataChannelPacket& packet, std::string& na
 }
 
 int CDataCHProcess::HandleItemPacket(const DataChannelPacket& packet, std::string& name) {
-  const bool for_browser =
-      packet.type() == PACKET_FILE_ITEM || packet.type() == PACKET_FILE_ITEM_ODD;
+  const bool for_browser = IsFileBrowserItem(packet.type());
   switch (packet.sub_code()) {
     case SUBCODE_DATA:
     case SUBCODE_RESUMED: {

@@ -24,6 +24,10 @@ enum DataPacketType : uint8_t {
   PACKET_ECHO_REPLY = 255,
 };
 
+inline bool IsFileBrowserItem(uint8_t type) {
+  return type == PACKET_FILE_ITEM || type == PACKET_FILE_ITEM_ODD;
+}
+
 /// The sub-code of an item's packets.
 enum DataPacketSubCode : uint16_t {
   SUBCODE_DATA = 0,
@@ -48,6 +52,10 @@ class DataChannelPacket {
   static constexpr size_t kSize = 1460;
   static constexpr size_t kHeaderSize = 24;
   static constexpr size_t kMaxData = kSize - kHeaderSize;
+  /// For an item of that size.
+  static uint32_t CountFor(uint64_t size) {
+    return static_cast<uint32_t>((size + kMaxData - 1) / kMaxData + 1);
+  }
   enum Flags : uint8_t { SizeIs64Bit = 0x02, WaitForAck = 0x04 };
 
   uint8_t checksum() const { return Get<uint8_t>(0); }

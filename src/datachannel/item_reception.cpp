@@ -42,9 +42,7 @@ int ParseJsonInfo(std::string_view text, ItemDescription& item) {
 int ParseInfoPacket(const DataChannelPacket& packet, bool file64, ItemDescription& item) {
   item = {};
   const auto data = packet.data();
-  const bool for_browser =
-      packet.type() == PACKET_FILE_ITEM || packet.type() == PACKET_FILE_ITEM_ODD;
-  if (file64 && for_browser) {
+  if (file64 && IsFileBrowserItem(packet.type())) {
     const std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
     if (int result = ParseJsonInfo(text, item); result < 0) return result;
   } else {
@@ -63,7 +61,7 @@ int ParseInfoPacket(const DataChannelPacket& packet, bool file64, ItemDescriptio
 int CItemTransfer::BeginReceive(const DataChannelPacket& info, const ItemDescription& item) {
   size_ = item.size;
   id_ = item.id;
-  count_ = static_cast<uint32_t>((size_ + kPiece - 1) / kPiece + 1);
+  count_ = DataChannelPacket::CountFor(size_);
   temp_path_ = fmt::format("{}.{:08X}", item_.dir, item_.timestamp);
   DeleteFileIfExists(temp_path_);
   if (!CreateEmptyFile()) return -6;

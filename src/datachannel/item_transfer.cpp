@@ -33,10 +33,6 @@ constexpr milliseconds kBatchPause{300};
 constexpr milliseconds kResendPause{200};
 constexpr int kJoinLimit = 1000;  // ms
 
-uint32_t PacketCount(uint64_t size) {
-  return static_cast<uint32_t>((size + kPiece - 1) / kPiece + 1);
-}
-
 /// Reads until the piece is full or the file ends.
 size_t ReadPiece(int fd, std::span<std::byte> out, uint64_t offset) {
   size_t done = 0;
@@ -48,10 +44,6 @@ size_t ReadPiece(int fd, std::span<std::byte> out, uint64_t offset) {
     done += static_cast<size_t>(got);
   }
   return done;
-}
-
-bool IsFileBrowserItem(uint8_t type) {
-  return type == PACKET_FILE_ITEM || type == PACKET_FILE_ITEM_ODD;
 }
 
 }  // namespace
@@ -167,7 +159,7 @@ void CItemTransfer::SendFile() {
 
   packet_.set_flags(0);
   packet_.set_packet_index(1);
-  packet_.set_packet_count(PacketCount(size_));
+  packet_.set_packet_count(DataChannelPacket::CountFor(size_));
   MakeItemId(path(), id_);
   // Receivers ignore the directory, so a long one may be left out.
   if (!BuildInfoPacket(item_.dir) && !BuildInfoPacket("")) return;
@@ -207,7 +199,7 @@ void CItemTransfer::ResendFrom() {
   if (id_ != ItemId{} && (!MakeItemId(path(), now) || now != id_))
     return LogError(LOG_OBJ, "[{}] {} has changed, not resumed", kTag, path());
 
-  packet_.set_packet_count(PacketCount(size_));
+  packet_.set_packet_count(DataChannelPacket::CountFor(size_));
   while (packet_.packet_index() < packet_.packet_count() && !stop_requested()) {
     if (!SendNextPiece(file.get())) return;
     if (packet_.packet_index() % 256 == 0) Pause(kResendPause);
