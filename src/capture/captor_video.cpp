@@ -5,7 +5,6 @@
 
 #include "base/base_thread.h"
 #include "base/byte_reader.h"
-#include "base/geometry.h"
 #include "base/logger.h"
 #include "transport/socket_stream_virtual.h"
 

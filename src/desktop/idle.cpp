@@ -6,7 +6,6 @@
 
 #include "base/logger.h"
 #include "base/process.h"
-#include "base/text.h"
 #include "desktop/active_session_monitor.h"
 #include "desktop/launch.h"
 

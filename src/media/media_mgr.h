@@ -8,7 +8,6 @@
 
 #include "base/base_obj.h"
 #include "base/base_thread.h"
-#include "capture/media_pkg.h"
 #include "media/media_factory.h"
 
 class CEnvData;

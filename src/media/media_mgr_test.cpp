@@ -11,6 +11,7 @@
 #include "base/obj_mgr.h"
 #include "base/registry.h"
 #include "base/test_dir.h"
+#include "capture/media_pkg.h"
 #include "capture/screen_mgr.h"
 #include "capture/testing/x_server.h"
 #include "media/testing/viewer.h"

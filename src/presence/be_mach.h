@@ -17,7 +17,7 @@
 #include "base/finite_mach.h"
 #include "base/json.h"
 #include "base/quit_flag.h"
-#include "presence/env_data.h"
+#include "presence/be_env_data.h"
 #include "presence/presence_links.h"
 #include "presence/seam.h"
 

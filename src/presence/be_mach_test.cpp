@@ -8,10 +8,7 @@
 
 #include <fstream>
 
-#include "backend/backend_host.h"
-#include "base/identity.h"
 #include "base/logger.h"
-#include "base/paths.h"
 #include "base/process.h"
 #include "base/registry.h"
 #include "base/test_dir.h"
