@@ -9,6 +9,7 @@
 #include "base/identity.h"
 #include "base/logger.h"
 #include "base/registry.h"
+#include "base/text.h"
 #include "crypto/lib_crypto.h"
 
 namespace {
@@ -128,10 +129,9 @@ int VerifyDeployCode(std::string code, bool print, std::vector<std::string>& mes
   messages.clear();
   if (code.empty()) return Fail(INVALID, "Deployment code is empty", print);
   std::string strange;
-  for (char& c : code) {
+  for (char c : code)
     if (!IsAlphanumeric(c)) strange += std::string(" '") + c + "'";
-    if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
-  }
+  code = UpperCase(std::move(code));
   if (!strange.empty())
     return Fail(INVALID, "Deployment code contains non-alphanumeric characters:" + strange, print);
   if (RegionOf(code) != "US" && HasRmmCode()) {

@@ -215,8 +215,7 @@ bool LookupRegion(uint32_t server_id, RegionFqdn& record, std::string deploy_cod
   record = {};
   if (server_id == kGatewayServerId) return true;
 
-  for (char& c : deploy_code)
-    if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
+  deploy_code = UpperCase(std::move(deploy_code));
   const std::string region = ChooseRegion(deploy_code);
   InfraGen infra(static_cast<uint32_t>(
       Registry::Instance().ReadInt("InfraGenStatus", static_cast<int>(kDefaultInfraGenStatus))));

@@ -37,7 +37,7 @@ std::string MachineUuid() {
   std::ifstream("/etc/machine-id") >> id;
   bool valid = id.size() == 32 && id.find_first_not_of("0123456789abcdefABCDEF") == id.npos;
   if (!valid) return RandomUuid();
-  std::transform(id.begin(), id.end(), id.begin(), g_ascii_tolower);
+  id = LowerCase(std::move(id));
   for (size_t dash : {8, 13, 18, 23}) id.insert(dash, "-");
   return id;
 }

@@ -46,6 +46,16 @@ std::string UriEscape(const std::string& text, const char* keep, bool keep_utf8)
   return GText(g_uri_escape_string(text.c_str(), keep, keep_utf8), g_free).get();
 }
 
+std::string LowerCase(std::string text) {
+  std::transform(text.begin(), text.end(), text.begin(), g_ascii_tolower);
+  return text;
+}
+
+std::string UpperCase(std::string text) {
+  std::transform(text.begin(), text.end(), text.begin(), g_ascii_toupper);
+  return text;
+}
+
 std::string Base64Encode(std::string_view text) { return Base64(text.data(), text.size()); }
 
 std::string Base64EncodeBytes(const std::vector<uint8_t>& bytes) {

@@ -11,6 +11,10 @@
 /// Percent-encoding; letters, digits, "-._~" and the characters of `keep` stay.
 std::string UriEscape(const std::string& text, const char* keep = nullptr, bool keep_utf8 = false);
 
+/// These change the letters A to Z only, whatever the locale.
+std::string LowerCase(std::string text);
+std::string UpperCase(std::string text);
+
 std::string Base64Encode(std::string_view text);
 std::string Base64EncodeBytes(const std::vector<uint8_t>& bytes);
 /// Skips characters outside the alphabet, such as line breaks.

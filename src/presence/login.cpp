@@ -17,11 +17,6 @@
 
 namespace {
 
-std::string LowerCase(std::string text) {
-  for (char& c : text) c = static_cast<char>(tolower(static_cast<unsigned char>(c)));
-  return text;
-}
-
 /// The account that speaks for a device which logs in by a code; empty for any other.
 void LoginAccount(QMSZorBEEnvData& env, std::string& email, std::string& password) {
   env.code_login_ = IsKivEdition() || !env.team_code_.empty() || !env.rmm_code_.empty();

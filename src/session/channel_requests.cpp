@@ -1,6 +1,5 @@
 #include "session/channel_requests.h"
 
-#include <algorithm>
 #include <atomic>
 #include <string_view>
 
@@ -88,13 +87,11 @@ class ChannelRequest {
       quic = JsonToInt(JsonMember(*request, "quicVersion"));
       LogInfo(LOG_QMF, "[{}] [P2P] cmd auth, client QUIC v{}", kTag, quic);
     }
-    std::string type = JsonToString(JsonMember(*request, "type"));
+    const std::string type = LowerCase(JsonToString(JsonMember(*request, "type")));
     if (type.empty()) {
       LogError(LOG_QMF, "[{}] No channel key type", kTag);
       return false;
     }
-    std::transform(type.begin(), type.end(), type.begin(),
-                   [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
     served_ = KindOfChannel(type);
     if (served_ == Served::Unknown) LogError(LOG_QMF, "[{}] Unknown channel type {}", kTag, type);
     relay_ = RelayInfo(type, quic == kQuicVersion ? quic : 0);

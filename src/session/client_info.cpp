@@ -1,11 +1,10 @@
 #include "session/client_info.h"
 
-#include <algorithm>
-#include <cctype>
 #include <chrono>
 #include <thread>
 
 #include "base/logger.h"
+#include "base/text.h"
 #include "sessiontable/session.h"
 #include "transport/socket_stream_virtual.h"
 
@@ -63,8 +62,7 @@ void CClientInfo::HandleClientInfo(const CommandMsg& answer) {
   if (!session || text.empty()) return;
   switch (answer.wparam) {
     case DEVICE:
-      std::transform(text.begin(), text.end(), text.begin(),
-                     [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
+      text = LowerCase(std::move(text));
       LogInfo(LOG_QMF, "[{}] UUID = {}", kTag, text);
       session->UpdateViewer([&text](ViewerInfo& viewer) { viewer.uuid = text; });
       Stop();

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <array>
-#include <cctype>
 
 #include "backend/results.h"
 #include "base/byte_reader.h"
@@ -15,12 +14,6 @@ namespace {
 constexpr char kTag[] = "Environ";
 constexpr int kQuicVersion = 3;
 constexpr size_t kLongestAnswer = 2043;
-
-std::string LowerCase(std::string text) {
-  std::transform(text.begin(), text.end(), text.begin(),
-                 [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
-  return text;
-}
 
 }  // namespace
 

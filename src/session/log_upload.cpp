@@ -2,7 +2,6 @@
 
 #include <sys/time.h>
 
-#include <algorithm>
 #include <boost/asio/post.hpp>
 #include <filesystem>
 #include <string>
@@ -53,8 +52,7 @@ bool MaskSecrets(const fs::path& settings) {
     const auto keys = std::unique_ptr<gchar*, decltype(&g_strfreev)>(
         g_key_file_get_keys(file.get(), *group, nullptr, nullptr), g_strfreev);
     for (gchar** key = keys.get(); key && *key; ++key) {
-      std::string name = *key;
-      std::transform(name.begin(), name.end(), name.begin(), g_ascii_tolower);
+      const std::string name = LowerCase(*key);
       for (const char* word : {"pw", "password", "code"})
         if (name.find(word) != name.npos) g_key_file_set_string(file.get(), *group, *key, "******");
     }

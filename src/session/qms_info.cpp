@@ -1,12 +1,10 @@
 #include "session/qms_info.h"
 
-#include <algorithm>
-#include <cctype>
-
 #include "base/json.h"
 #include "base/logger.h"
 #include "base/paths.h"
 #include "base/registry.h"
+#include "base/text.h"
 
 namespace {
 
@@ -27,9 +25,7 @@ std::string EncoderName(const CEnvData& env, int encoder) {
     default:
       return "--";
   }
-  std::string gpu = env.gpu_name();
-  std::transform(gpu.begin(), gpu.end(), gpu.begin(),
-                 [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
+  const std::string gpu = LowerCase(env.gpu_name());
   const auto has = [&gpu](const char* name) { return gpu.find(name) != std::string::npos; };
   if (has("amd") || has("radeon")) return "VAAPI-AMD";
   if (has("intel") || has("ihd")) return "VAAPI-INTEL";
