@@ -93,7 +93,7 @@ TEST_F(CurlCommandTest, ResultsOfFailures) {
   for (const Case& c : {Case{"https://a.quillmere.test/silent", 28, 0},
                         Case{"https://a.quillmere.test/error", 0, 500},
                         Case{"https://a.quillmere.test/word", -1, 200},
-                        Case{"https://wrong.name/", 60, 0}, Case{"", 3, 0}}) {
+                        Case{"https://wrong.name/", 60, 0}, Case{"http://", 3, 0}}) {
     SCOPED_TRACE(c.url);
     CurlCommand curl;
     curl.SetUrl(c.url);

@@ -1,6 +1,7 @@
 #include "base/registry.h"
 
 #include <fcntl.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
 #include <sys/resource.h>
@@ -77,7 +78,9 @@ TEST_F(RegistryTest, RemovesKeys) {
   EXPECT_FALSE(store_.RemoveKey("A", "*"));
   EXPECT_TRUE(store_.RemoveGroup("Z"));
   EXPECT_TRUE(store_.Clear());
-  EXPECT_EQ(Text(), "[DEFAULT]\nCloudServerID=245\nSysOSName=x\n\n[RMM]\n");
+  // GLib 2.74 sets an empty line between groups, 2.84 does not.
+  EXPECT_THAT(Text(), testing::AnyOf("[DEFAULT]\nCloudServerID=245\nSysOSName=x\n[RMM]\n",
+                                     "[DEFAULT]\nCloudServerID=245\nSysOSName=x\n\n[RMM]\n"));
 }
 
 TEST_F(RegistryTest, TwoProcessesLoseNoChange) {
