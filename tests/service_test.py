@@ -1,5 +1,5 @@
 """The service as a whole, seen from outside: its sockets, its bus name, the programs it
-starts, and how it ends. Usage: service_test.py PROGRAM [unittest arguments]
+starts, and how it ends. Usage: service_test.py PROGRAM_DIR [unittest arguments]
 
 Runs in namespaces of its own, with a private bus and the files in which systemd-logind
 would describe the sessions.
@@ -22,7 +22,7 @@ import unittest
 
 from machine import SYSTEM_BUS, Processes, enter_namespaces, log_in, start_bus, wait_for
 
-PROGRAM = os.path.abspath(sys.argv[1])
+PROGRAM_DIR = pathlib.Path(sys.argv[1]).resolve()
 USER, OTHER_USER = 5, 7  # games and lp: accounts that every system has
 
 HELLO, REQUEST, MESSAGE = 0x69515A52, 0x6F534533, 0x69515A50
@@ -101,7 +101,8 @@ class ServiceTest(unittest.TestCase):
         self.addCleanup(self.end_processes)
         for place in ("/run/systemd", "/sys/fs/cgroup/user.slice"):
             shutil.rmtree(place, ignore_errors=True)
-        shutil.copy(PROGRAM, self.dir / "QMFeature")
+        for name in ("QMFeature", "libcelt0.so.0"):
+            shutil.copy(PROGRAM_DIR / name, self.dir)
         (self.dir / "config").mkdir()
         (self.dir / "config/global.conf").write_text("[DEFAULT]\nLogLevel=1\n")
 
