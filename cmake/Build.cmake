@@ -34,7 +34,8 @@ if(QM_SANITIZE STREQUAL "address")
 elseif(QM_SANITIZE STREQUAL "thread")
   set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O1 -g1")
   # GCC warns that fences are not modelled; Boost uses none that matter here.
-  add_compile_options(-fsanitize=thread -Wno-tsan)
+  # With the sanitizer, GCC 14 takes values in Boost's signals for uninitialised.
+  add_compile_options(-fsanitize=thread -Wno-tsan -Wno-maybe-uninitialized)
   add_link_options(-fsanitize=thread)
 else()
   set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g -DNDEBUG")
