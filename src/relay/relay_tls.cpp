@@ -42,8 +42,10 @@ int VerifyRelay(int preverified, X509_STORE_CTX* context) {
 }
 
 int CopyPassPhrase(char* buffer, int size, int, void*) {
+  constexpr char kSetting[] = "ServerPemPassphrase";
+  Registry& registry = Registry::Instance();
   const std::string pass_phrase =
-      Registry::Instance().ReadString("ServerPemPassphrase", "mavr0quel");
+      registry.ReadString(kSetting, registry.ReadString(kSetting, "", "INSTALL"));
   const int length = std::min(size, static_cast<int>(pass_phrase.size()));
   std::memcpy(buffer, pass_phrase.data(), length);
   return length;

@@ -53,7 +53,7 @@ bool MaskSecrets(const fs::path& settings) {
         g_key_file_get_keys(file.get(), *group, nullptr, nullptr), g_strfreev);
     for (gchar** key = keys.get(); key && *key; ++key) {
       const std::string name = LowerCase(*key);
-      for (const char* word : {"pw", "password", "code"})
+      for (const char* word : {"pw", "pass", "code"})
         if (name.find(word) != name.npos) g_key_file_set_string(file.get(), *group, *key, "******");
     }
   }
