@@ -2,7 +2,8 @@
 // same encoder with the same settings.
 //
 // Both run in turns, so that they share whatever else the machine does. Then it measures the time
-// from a changed pixel to the first byte of the picture that shows it.
+// from a changed pixel to the first byte of the picture that shows it. Prints "name TAB value"
+// lines, and "ratio NAME VALUE".
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
@@ -310,20 +311,19 @@ int main() {
       chain += MeasureChain();
       ffmpeg += MeasureFfmpeg(server->display());
     }
-    printf("chain:  %6.1f frames/s, %5.2f ms of CPU time per frame\n", chain.Fps(),
-           chain.CpuPerFrame());
-    printf("ffmpeg: %6.1f frames/s, %5.2f ms of CPU time per frame\n", ffmpeg.Fps(),
-           ffmpeg.CpuPerFrame());
+    printf("pictures per second\t%.1f\n", chain.Fps());
+    printf("  ffmpeg\t%.1f\n", ffmpeg.Fps());
+    printf("CPU time per picture\t%.2f ms\n", chain.CpuPerFrame());
+    printf("  ffmpeg\t%.2f ms\n", ffmpeg.CpuPerFrame());
     printf("ratio frames %.2f\n", chain.Fps() / ffmpeg.Fps());
     printf("ratio cpu %.2f\n", chain.CpuPerFrame() / ffmpeg.CpuPerFrame());
 
     constexpr uint16_t kFps = 30;
     const auto delays = MeasureDelay(*server, kFps);
     if (delays.size() == kMarkerChanges) {
-      printf(
-          "changed pixel to first byte: median %.1f ms, worst %.1f ms; frame interval and "
-          "encoding: %.1f ms\n",
-          delays[delays.size() / 2], delays.back(), 1e3 / kFps + 1e3 / chain.Fps());
+      printf("changed pixel to first byte, median\t%.1f ms\n", delays[delays.size() / 2]);
+      printf("  worst\t%.1f ms\n", delays.back());
+      printf("  frame interval and encoding\t%.1f ms\n", 1e3 / kFps + 1e3 / chain.Fps());
       result = 0;
     } else {
       printf("Only %zu of %d changes were seen.\n", delays.size(), kMarkerChanges);

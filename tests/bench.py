@@ -1,0 +1,103 @@
+"""Measures the optimised build and prints one table.
+
+Usage: bench.py STAGE BUILD_DIR
+"""
+
+import contextlib
+import json
+import os
+import pathlib
+import shutil
+import statistics
+import subprocess
+import sys
+import tempfile
+import time
+
+from host import Cloud, Host
+from machine import SYSTEM_BUS, Desktop, Processes, enter_namespaces, start_bus
+from viewer import Viewer
+
+IDLE_SECONDS = 20
+SESSIONS = 10
+
+
+def run(program, *arguments):
+    return subprocess.run([program, *arguments], stdout=subprocess.PIPE, text=True,
+                          check=True).stdout
+
+
+def pictures(build):
+    """Rows of the media benchmark: (name, value), and its ratios."""
+    lines = run(build / "src/media/media_benchmark").splitlines()
+    return ([line.split("\t") for line in lines if "\t" in line],
+            [line for line in lines if line.startswith("ratio ")])
+
+
+def throughput(build):
+    """Frames of a relay connection, and their ratio to plain TLS."""
+    report = json.loads(run(build / "src/relay/relay_benchmark", "--benchmark_min_time=1",
+                            "--benchmark_format=json"))
+    rows, ratios = [], []
+    for result in report["benchmarks"]:
+        size = result["name"].split("/")[1]
+        rows.append((f"relay, frames of {size} bytes",
+                     f"{result['bytes_per_second'] / 1e6:.0f} MB/s"))
+        ratios.append(f"ratio tls_{size} {result['ratio']:.2f}")
+    return rows, ratios
+
+
+def service(stage):
+    """What the service costs while nobody uses it, and how soon a viewer sees a picture."""
+    with contextlib.ExitStack() as ends:
+        place = pathlib.Path(tempfile.mkdtemp(prefix="bench-"))
+        ends.callback(shutil.rmtree, place, ignore_errors=True)
+        processes = Processes()
+        ends.callback(processes.end)
+        start_bus(processes, SYSTEM_BUS)
+        desktop = Desktop("ann", 4711)
+        ends.callback(desktop.end)
+        desktop.activate()
+        cloud = Cloud(place)
+        ends.callback(cloud.end)
+        host = Host(stage, place / "program", cloud)
+        ends.callback(host.end)
+        process = host.start()
+        cloud.backend.wait_for("POST /service")
+        time.sleep(5)
+
+        def cpu_seconds():
+            fields = pathlib.Path(f"/proc/{process.pid}/stat").read_text().rsplit(")", 1)[1].split()
+            return sum(map(int, fields[11:13])) / os.sysconf("SC_CLK_TCK")
+
+        before = cpu_seconds()
+        time.sleep(IDLE_SECONDS)
+        idle = (cpu_seconds() - before) / IDLE_SECONDS
+        memory = host.usage()[2] / 1024
+
+        starts = []
+        for _ in range(SESSIONS):
+            begin = time.monotonic()
+            session = Viewer(cloud.relay).open()
+            session.frame()
+            starts.append(time.monotonic() - begin)
+            session.end()
+        return [("idle, of one core", f"{idle:.2%}"), ("idle, memory", f"{memory:.0f} MiB"),
+                ("session start to first picture, median",
+                 f"{statistics.median(starts) * 1000:.0f} ms")]
+
+
+def main():
+    stage, build = map(pathlib.Path, sys.argv[1:3])
+    rows, ratios = pictures(build)
+    for part in (throughput(build), (service(stage), [])):
+        rows += part[0]
+        ratios += part[1]
+    for name, value in rows:
+        print(f"{name:<42}{value:>12}")
+    print(*ratios, sep="\n")
+
+
+if __name__ == "__main__":
+    enter_namespaces()
+    main()
