@@ -158,7 +158,7 @@ class InputTest : public testing::Test {
     link_ = MemoryLink::Make();
     env_data_->control_stream_ =
         std::make_shared<socket_stream_virtual>(TLV_CONTROL, link_.first, false);
-    input_ = std::make_shared<CInput>(&session_, GLOBAL_ASIO, env_data_, 10ms, mice);
+    input_ = std::make_shared<CInput>(session_.get(), GLOBAL_ASIO, env_data_, 10ms, mice);
     ASSERT_EQ(input_->Init(), 0);
     ASSERT_EQ(input_->Start(), 0);
   }
@@ -184,7 +184,8 @@ class InputTest : public testing::Test {
   std::unique_ptr<TextField> field_;
   std::shared_ptr<CEnvData> env_data_;
   MemoryLink::Pair link_;
-  Session session_;
+  // Shared, since the dispatcher may still hold it when the test ends.
+  const std::shared_ptr<Session> session_ = std::make_shared<Session>();
   std::shared_ptr<CInput> input_;
 };
 
@@ -452,7 +453,7 @@ TEST_F(InputTest, NothingStaysDownWithoutAViewer) {
   link_.second->Close();
   events = "b1- k50-";
   EXPECT_EQ(field_->ReadEvents(events), events);
-  EXPECT_TRUE(Eventually([&] { return session_.exits == 1; }));
+  EXPECT_TRUE(Eventually([&] { return session_->exits == 1; }));
 }
 
 TEST_F(InputTest, KeysThatNoLayoutHasGoByTheirPlace) {
@@ -549,7 +550,7 @@ TEST_F(InputTest, InputWaitsWhileTheDisplayIsAway) {
   Send(2, 65, 0x1E0000);
   Send(1, 65, 0x1E0000);
   Disconnect();  // ends in spite of it
-  EXPECT_TRUE(Eventually([&] { return session_.exits == 1; }));
+  EXPECT_TRUE(Eventually([&] { return session_->exits == 1; }));
 }
 
 }  // namespace

@@ -76,7 +76,7 @@ class MediaMgrTest : public testing::Test {
     env_->encoder_profile_ = profile;
     viewer_ = std::make_unique<MediaViewer>(*env_);
     if (link) env_->video_stream_ = std::make_shared<socket_stream_virtual>(TLV_VIDEO1, link, true);
-    media_ = std::make_shared<CMediaMgr>(&owner_, env_);
+    media_ = std::make_shared<CMediaMgr>(owner_.get(), env_);
     ASSERT_EQ(media_->Init(), 0);
     media_->Start();
   }
@@ -91,7 +91,8 @@ class MediaMgrTest : public testing::Test {
   }
 
   TestDir dir_;
-  Owner owner_;
+  // Shared, since the dispatcher may still hold it when the test ends.
+  const std::shared_ptr<Owner> owner_ = std::make_shared<Owner>();
   std::shared_ptr<CEnvData> env_;
   std::unique_ptr<MediaViewer> viewer_;
   std::shared_ptr<CMediaMgr> media_;
@@ -217,7 +218,7 @@ TEST_F(MediaMgrTest, LostTransportEndsTheSession) {
   StartSession();
   ASSERT_TRUE(viewer_->FetchPicture());
   viewer_->Close();
-  EXPECT_TRUE(owner_.WaitFor(E_EXIT));
+  EXPECT_TRUE(owner_->WaitFor(E_EXIT));
 }
 
 /// A transport whose buffers are full: it takes nothing more until it is closed.
