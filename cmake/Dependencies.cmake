@@ -5,9 +5,11 @@
 #   openssl   OpenSSL 3.5 from deps/
 #   spdlog    with fmt        json      nlohmann-json      jwt       libjwt
 #   gio       with glib       systemd
-#   xcb       with randr, shm, xfixes, xtest, xkb, screensaver, keysyms, util …
+#   gtk       GTK 3           fuse      FUSE 2           zlib
+#   xcb       with randr, shm, damage, xfixes, xtest, xkb, screensaver, keysyms, util …
 #   xkbcommon with its x11 part
-#   pulse     cairo     yuv       x264
+#   pulse     opus      cairo     yuv       x264
+#   cups  va  nvenc     headers only: the libraries are loaded at run time, where there are any
 #   celt      the codec from deps/
 #   breakpad  the crash handler from deps/
 #   gtest     GoogleTest and GoogleMock with main
@@ -33,11 +35,25 @@ qm_package(jwt libjwt)
 qm_package(gio gio-2.0 gio-unix-2.0)
 qm_package(cairo cairo)
 qm_package(systemd libsystemd)
-qm_package(xcb xau xcb xcb-randr xcb-shm xcb-xfixes xcb-xtest xcb-xkb xcb-screensaver
+qm_package(xcb xau xcb xcb-randr xcb-shm xcb-damage xcb-xfixes xcb-xtest xcb-xkb xcb-screensaver
   xcb-keysyms xcb-util xcb-image xcb-render xcb-xinput)
 qm_package(xkbcommon xkbcommon xkbcommon-x11)
 qm_package(pulse libpulse)
 qm_package(x264 x264)
+qm_package(opus opus)
+qm_package(gtk gtk+-3.0)
+qm_package(fuse fuse)
+qm_package(zlib zlib)
+
+# qm_headers(NAME pkg-config module): what is needed of a library that is loaded at run time.
+function(qm_headers name module)
+  pkg_check_modules(${name}_pc REQUIRED ${module})
+  add_library(${name} INTERFACE)
+  target_include_directories(${name} SYSTEM INTERFACE ${${name}_pc_INCLUDE_DIRS})
+endfunction()
+qm_headers(va libva)
+qm_headers(nvenc ffnvcodec)
+add_library(cups INTERFACE) # in the compiler's own path, and without a pkg-config file
 
 add_library(yuv INTERFACE)
 target_link_libraries(yuv INTERFACE -lyuv) # plain "yuv" would name the target itself

@@ -1,0 +1,54 @@
+#include "base/user_rights.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "base/test_dir.h"
+#include "base/unique_fd.h"
+
+namespace {
+
+bool CanRead(const std::string& path) { return bool(UniqueFd(open(path.c_str(), O_RDONLY))); }
+
+TEST(UserRights, HoldForOneThreadAndEndWithTheObject) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  TestDir dir;
+  std::filesystem::permissions(dir.path(), std::filesystem::perms::all);
+  const std::string roots = dir.path() + "/root's", groups = dir.path() + "/root group's";
+  for (const auto& path : {roots, groups}) std::ofstream(path) << "secret";
+  chmod(roots.c_str(), 0600);
+  chmod(groups.c_str(), 0640);
+
+  const auto nobody = UserAccount::Find("nobody");
+  ASSERT_TRUE(nobody);
+  const std::string made = dir.path() + "/made";
+  {
+    UserRights rights(*nobody);
+    ASSERT_TRUE(rights);
+    EXPECT_FALSE(CanRead(roots));
+    EXPECT_FALSE(CanRead(groups));
+    std::ofstream{made};
+
+    UserRights nested(*UserAccount::Find(0));
+    EXPECT_TRUE(CanRead(roots));
+  }
+  EXPECT_TRUE(CanRead(roots));
+  EXPECT_TRUE(CanRead(groups));
+  struct stat status{};
+  ASSERT_EQ(stat(made.c_str(), &status), 0);
+  EXPECT_EQ(status.st_uid, nobody->uid);
+  EXPECT_EQ(status.st_gid, nobody->gid);
+}
+
+TEST(UserRights, KnowsTheAccountsOfThisComputer) {
+  EXPECT_EQ(UserAccount::Find("root")->uid, 0u);
+  EXPECT_EQ(UserAccount::Find(0)->home, "/root");
+  EXPECT_FALSE(UserAccount::Find("no such user"));
+}
+
+}  // namespace
