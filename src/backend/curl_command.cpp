@@ -191,7 +191,8 @@ std::string CurlCommand::CommandLine(bool masked) const {
     command += " -H " + Quote(secret ? header.substr(0, colon + 1) + " " + kMask : header);
   }
   for (const std::string& option : options_) command += " " + safe(option);
-  return command + " " + Quote(safe(url_)) + " 2>&1";
+  const std::string url = masked && hide_query_ ? WithoutQuery(url_) : url_;
+  return command + " " + Quote(safe(url)) + " 2>&1";
 }
 
 // The same request as the command line above, in the form of curl's configuration file.
@@ -206,7 +207,8 @@ bool CurlCommand::Config(std::string& config) const {
       config += ConfigLine("proxy-user", account);
     }
   }
-  config += ConfigLine("write-out", kWriteOut) +
+  // Beside a file for the body, the pipe is standard error alone.
+  config += ConfigLine("write-out", (output_ >= 0 ? "%{stderr}" : "") + std::string(kWriteOut)) +
             ConfigLine("connect-timeout", std::to_string(connect_timeout_)) +
             ConfigLine("request", kMethods[method_]) + "tlsv1\ngloboff\n";
   if (content_type_ != NONE) config += ConfigLine("header", kContentTypes[content_type_]);
@@ -240,7 +242,8 @@ int CurlCommand::Run(std::string& error, uint32_t& http_status, std::string& res
   }
   const UniqueFd output(ends[0]);
   UniqueFd write_end(ends[1]);
-  std::vector<int> descriptors = {input.get(), write_end.get(), write_end.get()};
+  std::vector<int> descriptors = {input.get(), output_ >= 0 ? output_ : write_end.get(),
+                                  write_end.get()};
   if (body) descriptors.push_back(body.get());  // kBodyFd
   const pid_t pid =
       user_.empty() ? Spawn("curl", {"--config", "-"}, descriptors)

@@ -21,6 +21,11 @@ class CurlCommand {
   const std::string& GetUser() const { return user_; }
   void SetUrl(std::string url) { url_ = std::move(url); }
   const std::string& GetUrl() const { return url_; }
+  /// For an address that is a key by itself: logs show it without its query.
+  void HideQuery() { hide_query_ = true; }
+  /// The response's body goes into this open file instead of `response`, whoever runs curl. The
+  /// caller's to close.
+  void SetOutput(int fd) { output_ = fd; }
   /// Seconds for setting the connection up, 15 at first. The transfer has no limit of its own:
   /// give "--max-time" or "--speed-time" as an option.
   void SetConnectTimeout(uint32_t seconds) { connect_timeout_ = seconds; }
@@ -61,6 +66,8 @@ class CurlCommand {
 
   std::string user_;
   std::string url_;
+  bool hide_query_ = false;
+  int output_ = -1;
   uint32_t connect_timeout_ = 15;
   uint32_t method_ = GET;
   uint32_t content_type_ = NONE;

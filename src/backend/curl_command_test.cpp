@@ -164,6 +164,22 @@ TEST_F(CurlCommandTest, RunsAsAnotherUser) {
   EXPECT_EQ(status.st_uid, getpwnam("nobody")->pw_uid);
 }
 
+TEST_F(CurlCommandTest, ABodyGoesIntoAnOpenFile) {
+  Answer({{"GET /f", {{"body", "curl: (7) no error"}}}});
+  std::filesystem::permissions(directory_, std::filesystem::perms(0755));
+  const UniqueFd file = MemoryFile("");
+  CurlCommand curl;
+  if (geteuid() == 0) curl.SetUser("nobody");  // who could not open it
+  curl.SetUrl("https://a.quillmere.test/f");
+  curl.SetOutput(file.get());
+  const Outcome outcome = Perform(curl);
+  EXPECT_EQ(outcome.result, 0) << outcome.error;
+  EXPECT_EQ(outcome.http_status, 200U);
+  char body[64] = {};
+  EXPECT_EQ(pread(file.get(), body, sizeof body, 0), 18);
+  EXPECT_STREQ(body, "curl: (7) no error");
+}
+
 TEST_F(CurlCommandTest, OnlyAUsableProxyIsUsed) {
   struct Case {
     int mode;
@@ -200,6 +216,8 @@ TEST(MaskSecretsTest, HidesTheValuesOfSecretFields) {
        R"({"data":{"auth_tokens":"******","name":"n"}})"},
       {R"([{"relay_key_qms":"S","url":"wss://r/?qms_key=S&a=1"}])",
        R"([{"relay_key_qms":"******","url":"wss://r/?qms_key=******&a=1"}])"},
+      {R"({"command_url":"https://me:S@h/f?sig=S","parameters":"-p S","a":"http://h/?#S"})",
+       R"({"a":"http://h/?******","command_url":"https://h/f?******","parameters":"******"})"},
       {"email=e&Password=S&os=6", "email=e&Password=******&os=6"},
       {"reason=1&comment=session%20code%3A%20S", "reason=1&comment=******"},
       {"https://h/deploy/S?reset=0", "https://h/deploy/******?reset=0"},

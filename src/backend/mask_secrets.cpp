@@ -11,7 +11,7 @@ constexpr char kMask[] = "******";
 // Parts of field names whose value is a secret. The comment of a log upload tells the share code.
 #define SECRET_NAMES                                                                  \
   "token|password|pwd|qms_key|relay_key|rmm_code|team_code|deploy_code|session_code|" \
-  "share_code|comment"
+  "share_code|comment|default_credential|parameters"
 
 GRegex* Compile(const char* pattern) {
   return g_regex_new(pattern,
@@ -30,6 +30,10 @@ std::string Replace(GRegex* regex, const std::string& text) {
   return result;
 }
 
+bool IsWebAddress(const std::string& text) {
+  return text.starts_with("https://") || text.starts_with("http://");
+}
+
 /// Forms, URLs and JSON that is cut off or quoted: hides too much rather than too little.
 std::string MaskText(const std::string& text) {
   static GRegex* const fields = Compile(
@@ -46,7 +50,8 @@ bool IsSecret(const std::string& name) {
 
 void MaskJson(Json& value) {
   if (value.is_string()) {
-    value = MaskText(value.get_ref<const std::string&>());
+    const auto& text = value.get_ref<const std::string&>();
+    value = MaskText(IsWebAddress(text) ? WithoutQuery(text) : text);
   } else if (value.is_object()) {
     for (auto& [name, member] : value.items()) {
       if (IsSecret(name))
@@ -60,6 +65,16 @@ void MaskJson(Json& value) {
 }
 
 }  // namespace
+
+std::string WithoutQuery(const std::string& url) {
+  const size_t end = url.find_first_of("?#");
+  std::string shown = url.substr(0, end);
+  if (const size_t host = shown.find("://"); host != shown.npos) {
+    const size_t at = shown.substr(0, shown.find('/', host + 3)).rfind('@');
+    if (at != shown.npos) shown.erase(host + 3, at - host - 2);
+  }
+  return end == url.npos ? shown : shown + "?" + kMask;
+}
 
 std::string MaskSecrets(const std::string& text) {
   auto json = ParseJson(text);

@@ -123,7 +123,8 @@ UniqueFd MemoryFile(const std::string& text) {
 }
 
 pid_t Spawn(const std::string& program, const std::vector<std::string>& arguments,
-            const std::vector<int>& descriptors, const std::vector<std::string>* environment) {
+            const std::vector<int>& descriptors, const std::vector<std::string>* environment,
+            bool own_group) {
   std::vector<char*> argv = Pointers(arguments), own_environment;
   argv.insert(argv.begin(), const_cast<char*>(program.c_str()));
   if (environment) own_environment = Pointers(*environment);
@@ -141,7 +142,9 @@ pid_t Spawn(const std::string& program, const std::vector<std::string>& argument
   posix_spawnattr_setsigmask(&attributes, &signals);
   sigaddset(&signals, SIGPIPE);
   posix_spawnattr_setsigdefault(&attributes, &signals);
-  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+  short flags = POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF;
+  if (own_group) flags |= POSIX_SPAWN_SETPGROUP;  // the group 0: its own
+  posix_spawnattr_setflags(&attributes, flags);
 
   pid_t pid = -1;
   {

@@ -24,10 +24,11 @@ int SystemFull(const std::string& program, const std::vector<std::string>& argum
 /// Starts a program (looked up on PATH) and leaves the waiting for it to the caller. It gets
 /// the descriptors as its 0 (standard input), 1, 2 and so on, shares those of the first three
 /// that are not given, and has default signal handling. `environment` null: this process's.
-/// -1, with errno, on failure.
+/// `own_group`: it leads a process group of its own, which can be ended as a whole. -1, with
+/// errno, on failure.
 pid_t Spawn(const std::string& program, const std::vector<std::string>& arguments,
             const std::vector<int>& descriptors,
-            const std::vector<std::string>* environment = nullptr);
+            const std::vector<std::string>* environment = nullptr, bool own_group = false);
 
 /// A file with the text, at its beginning, for a program to read. It has no name, so only this
 /// user's processes can reach it. Empty, with errno, on failure.
