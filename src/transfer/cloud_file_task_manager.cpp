@@ -1,0 +1,131 @@
+#include "transfer/cloud_file_task_manager.h"
+
+#include "base/logger.h"
+#include "base/text.h"
+#include "transfer/cloud_file_task_download.h"
+
+namespace {
+
+constexpr char kTag[] = "FTC";
+constexpr int kUpload = 1;
+constexpr int kDownload = 2;
+constexpr size_t kMaxTasks = 256;  // each holds files open
+
+}  // namespace
+
+void CCloudFileTaskManager::AddAction(int64_t session_id, int channel, std::string_view json,
+                                      std::span<const std::byte> data) {
+  const auto request = FtcRequest::Parse(json);
+  if (!request) return LogError(LOG_QMF, "[{}] AddAction(): Failed to parse a request", kTag);
+  const std::string name = request->Text("request");
+  const std::string file_id = request->Text("fileID");
+  if (file_id.empty()) return LogError(LOG_QMF, "[{}] No fileID in request {}", kTag, name);
+
+  if (name == "downloadFile") {
+    OnFileRequest(channel, *request, std::make_shared<CCloudFileTaskDownload>(), kDownload);
+  } else if (name == "uploadFile") {
+    OnFileRequest(channel, *request, std::make_shared<CCloudFileTaskUpload>(links_.desktop_upload),
+                  kUpload);
+  } else if (name == "downloadBlock" || name == "uploadBlock") {
+    if (const Task task = FindTask(file_id)) OnBlockRequest(*task, channel, *request, data);
+  } else if (name == "closeFile" || name == "cancelFile") {
+    OnEndRequest(session_id, channel, *request);
+  } else {
+    LogError(LOG_QMF, "[{}] AddAction(): unknown request {}", kTag, name);
+  }
+}
+
+void CCloudFileTaskManager::OnFileRequest(int channel, const FtcRequest& request, Task task,
+                                          int direction) {
+  const std::string file_id = request.Text("fileID");
+  if (const Task old = TakeTask(file_id)) {  // the viewer starts anew
+    std::lock_guard lock(old->mutex);
+    old->Discard();
+  }
+  const int control = transfer_control_;
+  const bool allowed = control == 0 || (control & direction) != 0;
+  std::unique_lock lock(task->mutex);
+  std::string error;
+  if (!task->ParseRequest(request)) {
+    error = "parameter error";
+  } else if (allowed) {
+    const auto user = links_.user();
+    if (!user)
+      error = ErrnoToString(EACCES);
+    else if (task->Open(*user, &error) && !AddTask(file_id, task))
+      error = ErrnoToString(EMFILE);
+    if (!error.empty() && direction == kUpload) error = "create file error: " + error;
+  }
+  const std::string answer =
+      error.empty() ? task->FileResponse(allowed) : TransferErrorAnswer(request, error);
+  lock.unlock();
+  if (allowed && error.empty() && links_.started) links_.started();
+  if (!answer.empty()) links_.answer(channel, answer, {});
+}
+
+void CCloudFileTaskManager::OnBlockRequest(CCloudFileTaskBase& task, int channel,
+                                           const FtcRequest& request,
+                                           std::span<const std::byte> data) {
+  const std::string block_id = request.Text("blockID");
+  if (block_id.empty()) return LogError(LOG_QMF, "[{}] AddAction(): failed to get blockID", kTag);
+  CCloudFileTaskBase::Block block;
+  {
+    std::lock_guard lock(task.mutex);
+    if (request.Text("request") == "downloadBlock")
+      block = task.DownloadBlock(block_id);
+    else
+      block.answer = task.UploadBlock(block_id, data, JsonToInt(request["compressedType"]));
+  }
+  if (!block.answer.empty()) links_.answer(channel, block.answer, std::move(block.data));
+}
+
+void CCloudFileTaskManager::OnEndRequest(int64_t session_id, int channel,
+                                         const FtcRequest& request) {
+  const std::string name = request.Text("request");
+  const std::string file_id = request.Text("fileID");
+  const Task task = TakeTask(file_id);
+  if (!task) return;
+  FtcAnswer answer(name);
+  answer.Add("fileID", file_id);
+  FileTransferRecord record;
+  {
+    std::lock_guard lock(task->mutex);
+    std::string error;
+    const bool complete = name == "closeFile" && task->CloseFile(&error);
+    if (!error.empty()) answer.Add("error", error);
+    record = task->Describe(complete);
+    task->Discard();
+  }
+  links_.answer(channel, answer.Dump(), {});
+  if (links_.finished) links_.finished(session_id, record);
+}
+
+bool CCloudFileTaskManager::AddTask(const std::string& file_id, const Task& task) {
+  std::lock_guard lock(mutex_);
+  return !stopped_ && tasks_.size() < kMaxTasks && tasks_.emplace(file_id, task).second;
+}
+
+CCloudFileTaskManager::Task CCloudFileTaskManager::FindTask(const std::string& file_id) {
+  std::lock_guard lock(mutex_);
+  const auto found = tasks_.find(file_id);
+  return found == tasks_.end() ? nullptr : found->second;
+}
+
+CCloudFileTaskManager::Task CCloudFileTaskManager::TakeTask(const std::string& file_id) {
+  std::lock_guard lock(mutex_);
+  const auto found = tasks_.extract(file_id);
+  return found ? found.mapped() : nullptr;
+}
+
+void CCloudFileTaskManager::Stop() {
+  std::map<std::string, Task> tasks;
+  {
+    std::lock_guard lock(mutex_);
+    stopped_ = true;
+    tasks.swap(tasks_);
+  }
+  for (const auto& [id, task] : tasks) {
+    std::lock_guard lock(task->mutex);
+    task->Discard();
+  }
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <boost/container/vector.hpp>
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+
+/// Bytes of a file on their way. Growing one does not have to zero the new bytes.
+using FileBlock = boost::container::vector<std::byte>;
+
+/// A request for a file transfer: the JSON text of a record.
+///
+/// Names of files are bytes, and some are no UTF-8. They travel as they are, though JSON does not
+/// allow it.
+class FtcRequest {
+ public:
+  /// Empty for a text that is no JSON object.
+  static std::optional<FtcRequest> Parse(std::string_view text);
+
+  /// Numbers and truth values are read as text too; all else is empty.
+  std::string Text(const char* key) const;
+  const Json& operator[](const char* key) const { return JsonMember(json_, key); }
+
+ private:
+  Json json_;
+};
+
+/// An answer to such a request. All its values are texts; members keep their order.
+class FtcAnswer {
+ public:
+  explicit FtcAnswer(std::string_view request) { Add("request", request); }
+  FtcAnswer& Add(const char* key, std::string_view value);
+  FtcAnswer& Add(const char* key, uint64_t value) { return Add(key, std::to_string(value)); }
+  /// "blocks": the numbers from 0 on.
+  FtcAnswer& AddBlocks(uint64_t count);
+  std::string Dump() const;
+
+ private:
+  OrderedJson json_;
+};
+
+/// Why a transfer did not begin. Empty when the request does not say which file it is about.
+std::string TransferErrorAnswer(const FtcRequest& request, std::string_view error);

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <span>
+#include <string_view>
+
+#include "transfer/ftc_message.h"
+#include "transport/socket_stream_virtual.h"
+
+/// Reads the records of a file-transfer stream, which follow one another directly:
+///
+///   JSON length (u32, little-endian) | data length (u32) | JSON text | data
+///
+/// Each length is below 20 MiB and may be 0. The JSON length may count a final zero byte.
+class FtcRecordReader {
+ public:
+  static constexpr uint32_t kLimit = 20 << 20;
+
+  explicit FtcRecordReader(std::shared_ptr<socket_stream_virtual> stream)
+      : stream_(std::move(stream)) {}
+
+  enum class Result { Record, Ended, TooLong };
+  /// Waits for the next record, which stays until the next call.
+  Result Read();
+  std::string_view json() const;
+  std::span<const std::byte> data() const { return {buffer_.data() + json_size_, data_size_}; }
+
+ private:
+  bool Receive(std::byte* to, size_t size);
+
+  const std::shared_ptr<socket_stream_virtual> stream_;
+  FileBlock buffer_;  // only grows
+  size_t json_size_ = 0;
+  size_t data_size_ = 0;
+};
+
+/// Writes a record without data in one frame. False when it is too long for one.
+bool SendFtcText(socket_stream_virtual& stream, std::string_view json);
