@@ -2,6 +2,9 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
+
+/// What the service and the programs beside it say to each other over local sockets.
 
 /// The local programs that keep a connection to the service.
 enum PIPE_TYPE : int {
@@ -10,6 +13,33 @@ enum PIPE_TYPE : int {
   PIPE_CHAT = 2,   // chat window
 };
 constexpr int kPipeCount = 3;
+
+/// The abstract socket on which the service awaits that program; empty when this edition doesn't
+/// have it.
+std::string PipeSocketName(PIPE_TYPE type);
+
+/// The first record on the desktop program's socket, little-endian: {u32 magic, u32 value}.
+///
+/// kHelloMagic opens the pipe: `value` bytes follow, the user's name for the log, and the service
+/// answers {kHelloMagic, 0}. kRequestMagic is one request of the configuration utility, `value` a
+/// UtilityRequest.
+constexpr uint32_t kHelloMagic = 0x69515A52;
+constexpr uint32_t kRequestMagic = 0x6f534533;
+constexpr size_t kFirstRecord = 8;
+constexpr uint32_t kLongestHelloName = 256;
+
+/// Only an upload is answered, with {u32 1, u32 succeeded}. The connection closes when the request
+/// is done, or at once when too many are waiting.
+enum UtilityRequest : uint32_t {
+  CLI_REQ_UPLOAD_LOG = 1,
+  CLI_REQ_SET_DEVNAME = 2,
+  CLI_REQ_RESET_UUID = 3,
+  CLI_REQ_SET_SECURITY_OPTION = 4,
+  CLI_REQ_RESTART = 5,
+  CLI_REQ_RMM_CODE = 6,
+  CLI_REQ_RMM_SESSION_PWD = 7,
+  CLI_REQ_FORCE_DISCONNECT = 8,
+};
 
 /// A message on a pipe, little-endian: u32 magic, u32 type, u32 cmd_id, u32 size, then
 /// `size` bytes of data. Texts in it are separated by zero bytes.
@@ -69,3 +99,22 @@ enum PIPE_MSG_TYPE : int {
   QMAGENT_NOTIFY_QMFEAT_CMPT_SESSION = 1501,
   QMAGENT_NOTIFY_QMFEAT_CMPT_CLOSED = 1502,
 };
+
+/// Low 16 bits of the cmd_id of GUI_NOTIFY_QMFEAT_CHECK_UPDATES; the high ones number the dialogue.
+/// QMFEAT_NOTIFY_GUI_UPDATE_INFO repeats the cmd_id, or has one of the errors.
+enum UpdateStep : int {
+  UPDATE_CHECK = 0,
+  UPDATE_WORK_DIR = 1,
+  UPDATE_RELEASE_NOTES = 2,
+  UPDATE_URL = 3,
+  UPDATE_CHECKSUM = 4,
+  UPDATE_PACKAGE_TOOL = 5,
+  UPDATE_ARCH = 6,
+  UPDATE_INSTALL = 7,
+  UPDATE_CLEAN_UP = 8,
+  UPDATE_NETWORK_ERROR = 9,
+  UPDATE_UNEXPECTED_ERROR = 10,
+};
+
+/// cmd_id of the chat window's messages: which kind of session the chat belongs to.
+enum ChatKind : int { CHAT_OF_ITS_OWN = 0, CHAT_IN_SESSION = 1 };

@@ -104,7 +104,7 @@ QMSZorBEMach::~QMSZorBEMach() {
 
 void QMSZorBEMach::Shutdown() {
   links()->SetBackendConnected(false);
-  links()->SendGUIText(PresenceLinks::GUI_SERVER_EXIT, 0, "");
+  links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_EXIT, 0, "");
   if (int state = CurrentIndex(); state == WAIT_LOGOUT || state == WAIT_LOGIN)
     Signal(PROSIG_SYS2BE_EXIT);
   std::lock_guard lock(timers_mutex_);

@@ -36,7 +36,7 @@ struct Links : PresenceLinks {
   void SetTeamName(const std::string& name) override { team_name = name; }
   void SetNotification(const std::string& text) override { notification = text; }
   bool SendGUIText(int type, int, const std::string& text) override {
-    if (type == GUI_SHARE_TOKEN) shown_code = text;
+    if (type == QMFEAT_NOTIFY_BE_SERVER_SHARE_TOKEN) shown_code = text;
     return window;
   }
   void Reconnect() override { ++reconnects; }

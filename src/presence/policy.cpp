@@ -117,7 +117,7 @@ int QMSZorBEStateBERelayPolicyNotify::OnEvent(int code) {
   switch (code) {
     case 0:
       mach_.links()->SetBackendConnected(false);
-      mach_.links()->SendGUIText(PresenceLinks::GUI_RETRY_CONNECTING, 0, "");
+      mach_.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_RETRY_CONNECTING, 0, "");
       return RetryLater();
     case 1:
       return QMSZorBEMach::EXIT;

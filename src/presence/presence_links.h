@@ -13,6 +13,7 @@
 #include "base/base_thread.h"
 #include "base/identity.h"
 #include "base/json.h"
+#include "pipe/pipe_messages.h"
 
 /// Sends queued wake-on-LAN requests until stopped.
 class WakeOnLanSender : public CBaseThread {
@@ -39,18 +40,6 @@ class PresenceLinks {
  public:
   virtual ~PresenceLinks() = default;
 
-  /// Messages to the desktop program.
-  enum GuiMessage {
-    GUI_REMOVED = 3,
-    GUI_COMPUTER_NAME = 4,
-    GUI_LOGOFF = 5,
-    GUI_SERVER_EXIT = 11,
-    GUI_SERVER_ID_CHANGED = 12,
-    GUI_RETRY_CONNECTING = 13,
-    GUI_SHARE_TOKEN = 17,
-    GUI_SHARE_TOKEN_ERROR = 18,
-  };
-
   // DBus::Service
   virtual void SetBackendConnected(bool) {}
   virtual void SetTeamName(const std::string&) {}
@@ -73,6 +62,7 @@ class PresenceLinks {
   }
 
   // CControlManager
+  /// `type`: PIPE_MSG_TYPE.
   virtual bool SendGUIText(int /*type*/, int /*cmd_id*/, const std::string&) { return false; }
   /// Stops the desktop program's pipe.
   virtual void StopGuiPipe() {}

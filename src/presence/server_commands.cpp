@@ -50,7 +50,7 @@ void DisconnectSessions(QMSZorBEMach& mach, const std::string& list) {
 void Reboot(QMSZorBEMach& mach, uint32_t kind, PolicyFlags& flags) {
   if (kind == 0) return;
   LogCommand("reboot", kind);
-  mach.links()->SendGUIText(PresenceLinks::GUI_LOGOFF, 0, "");
+  mach.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_LOGOFF, 0, "");
   mach.links()->StopGuiPipe();
   flags.reboot = true;
   if ((kind == 2 || kind == 3) && (!IsKivEdition() || mach.links()->IsRemoteControlEnabledForAll()))
@@ -159,7 +159,7 @@ void TakePolicy(QMSZorBEMach& mach, const Json& policy) {
   if (std::string name = JsonToString(setting("dev_name")); !name.empty()) {
     mach.env_.computer_name_ = name;
     registry.WriteString("CloudComputerName", name);
-    mach.links()->SendGUIText(PresenceLinks::GUI_COMPUTER_NAME, 0, name);
+    mach.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_COMPUTER_NAME, 0, name);
     LogInfo(LOG_QMF, "[{}] [POLICY] {}: {}", kTag, "dev_name", name);
   }
   TakeSessionLimits(mach, policy);

@@ -64,7 +64,7 @@ int QMSZorBEStateBEServiceToken::GetServiceToken() {
     LogError(LOG_QMF, "[{}] Failed to create service token, error messages: {}", kTag,
              messages.dump());
     if (IsKivEdition() && !messages.empty()) {
-      bool told = mach_.links()->SendGUIText(PresenceLinks::GUI_SHARE_TOKEN_ERROR, 0,
+      bool told = mach_.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_SHARE_TOKEN_ERROR, 0,
                                              JsonToString(messages[0]));
       LogInfo(LOG_QMF, "[{}] Notify GUI the error message to create share token: {}", kTag, told);
     }
@@ -79,7 +79,8 @@ int QMSZorBEStateBEServiceToken::GetServiceToken() {
 }
 
 void QMSZorBEStateBEServiceToken::PublishShareCode(const std::string& code) {
-  if (!mach_.links()->SendGUIText(PresenceLinks::GUI_SHARE_TOKEN, 0, code) && !mach_.Stopping())
+  if (!mach_.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_SHARE_TOKEN, 0, code) &&
+      !mach_.Stopping())
     ShowKIVShareCode(code);
 }
 
@@ -171,7 +172,7 @@ int QMSZorBEStateBERemoveStreamer::OnEvent(int code) {
     case 1:
       return QMSZorBEMach::WAIT_LOGIN;
     case 14:
-      mach_.links()->SendGUIText(PresenceLinks::GUI_REMOVED, 0, "");
+      mach_.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_REMOVED, 0, "");
       for (SharedText* text : {&env_.share_code_, &env_.team_code_, &env_.team_owner_,
                                &env_.team_name_, &env_.access_token_, &env_.refresh_token_})
         *text = "";

@@ -107,7 +107,7 @@ int QMSZorBEStateBEWaitLogin::Redirect(int) {
   }
 
   if (!ResolveServer()) {
-    mach_.links()->SendGUIText(PresenceLinks::GUI_SERVER_ID_CHANGED, 0, "");
+    mach_.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_ID_CHANGED, 0, "");
     mach_.links()->StopGuiPipe();
     Registry::Instance().Clear();
     return QMSZorBEMach::EXIT;
@@ -157,7 +157,7 @@ bool QMSZorBEStateBEWaitLogin::ResolveServer() {
 
 bool QMSZorBEStateBEWaitLogin::BackOff() {
   mach_.links()->SetBackendConnected(false);
-  mach_.links()->SendGUIText(PresenceLinks::GUI_RETRY_CONNECTING, 0, "");
+  mach_.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_RETRY_CONNECTING, 0, "");
   env_.internet_reachable_ = false;
   env_.retry_countdown_ =
       IsKivEdition() && IsCloudServerID245() ? 5 : BackOffSeconds(env_.retry_count_);
@@ -245,7 +245,7 @@ int QMSZorBEStateWaitLogout::NextState() {
       return QMSZorBEMach::REMOVE_STREAMER;
     case PROSIG_SYS2BE_FORCE_DISCONNECT_LOGOFF:
       mach_.links()->SetBackendConnected(false);
-      mach_.links()->SendGUIText(PresenceLinks::GUI_LOGOFF, 0, "");
+      mach_.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_LOGOFF, 0, "");
       mach_.links()->StopGuiPipe();
       return QMSZorBEMach::EXIT;
     case PROSIG_SYS2BE_DISCONNECT_NOTIFY: {

@@ -20,7 +20,6 @@ using namespace std::chrono_literals;
 
 constexpr char kTag[] = "Core";
 constexpr int kClosedByUser = 4;      // reason of a disconnect
-constexpr int kInSessionChat = 1;     // cmd_id of the chat messages
 constexpr int kEventUploadLogs = 31;  // events of the session controller
 constexpr int kEventVerifyCode = 32;
 constexpr int kEventScreenSettings = 37;
@@ -199,7 +198,7 @@ void PipeDispatch::OnChat(int type, int cmd_id, const char* data, size_t size) {
       return g_PipeMgrs.Stop(PIPE_CHAT);
     case QMCHAT_NOTIFY_QMFEAT_MESSAGE: {
       std::string session = texts.Next(), user = texts.Next(), text = texts.Next();
-      if (cmd_id == kInSessionChat || session.empty() || user.empty() || text.empty()) return;
+      if (cmd_id == CHAT_IN_SESSION || session.empty() || user.empty() || text.empty()) return;
       LogDebug(LOG_QMF, "[{}] Sending chat message to session {}", kTag, session);
       return links_.SendChatMessage(session, text);
     }
@@ -207,7 +206,7 @@ void PipeDispatch::OnChat(int type, int cmd_id, const char* data, size_t size) {
       std::string session = texts.Next();
       LogDebug(LOG_QMF, "[{}] QMCHAT_NOTIFY_QMFEAT_CLOSE_SESSION, in-session = {}, session_id = {}",
                kTag, cmd_id, session);
-      if (cmd_id == kInSessionChat || session.empty()) return;
+      if (cmd_id == CHAT_IN_SESSION || session.empty()) return;
       return links_.DisconnectChatById(session, kClosedByUser);
     }
     case QMCHAT_NOTIFY_QMFEAT_CHAT_TRANSCRIPT_FINISHED: {

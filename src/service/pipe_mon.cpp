@@ -1,6 +1,5 @@
 #include "service/pipe_mon.h"
 
-#include <openssl/evp.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
@@ -10,7 +9,6 @@
 
 #include "base/byte_reader.h"
 #include "base/logger.h"
-#include "base/paths.h"
 #include "base/text.h"
 #include "pipe/abstract_socket.h"
 #include "pipe/pipe_table.h"
@@ -21,33 +19,12 @@ using namespace std::chrono_literals;
 using std::chrono::steady_clock;
 
 constexpr char kTag[] = "Core";
-constexpr uint32_t kHelloMagic = 0x69515A52;
-constexpr uint32_t kRequestMagic = 0x6f534533;
-constexpr size_t kFirstRecord = 8;
-constexpr size_t kLongestName = 256;
 constexpr size_t kShownName = 48;
 constexpr size_t kMostGuests = 256;
 constexpr auto kPatience = 5s;
 constexpr auto kPauseAfterError = 200ms;
 
-std::string Md5Hex(const std::string& text) {
-  unsigned char digest[EVP_MAX_MD_SIZE];
-  unsigned size = 0;
-  EVP_Digest(text.data(), text.size(), digest, &size, EVP_md5(), nullptr);
-  return ToHex(digest, size);
-}
-
 }  // namespace
-
-std::string PipeSocketName(PIPE_TYPE type) {
-  if (!IsKivEdition()) {
-    constexpr const char* kNames[kPipeCount] = {"QMFeature.sock", "QMAgent.sock", "QMChat.sock"};
-    return kNames[type];
-  }
-  // Copies in different directories run side by side.
-  if (type == PIPE_AGENT) return "";
-  return Md5Hex(GetExeDir()) + (type == PIPE_GUI ? "/QMFeatureKIV.sock" : "/QMChatKIV.sock");
-}
 
 PipeMon::PipeMon(PIPE_TYPE type, std::string socket_name, PipeMgr::Handler on_message,
                  RequestHandler on_request)
@@ -152,7 +129,7 @@ PipeMon::Progress PipeMon::Read(Guest& guest) {
     on_request_(value, std::move(guest.socket));
     return Progress::kDone;
   }
-  if (magic != kHelloMagic || !guest.peer.is_desktop_user || value > kLongestName) {
+  if (magic != kHelloMagic || !guest.peer.is_desktop_user || value > kLongestHelloName) {
     LogInfo(LOG_QMF, "[{}] invalid client request {}", kTag, magic);
     return Progress::kDone;
   }
@@ -165,7 +142,7 @@ PipeMon::Progress PipeMon::Read(Guest& guest) {
 /// True when that many bytes are there. Not one more is taken, since messages may follow.
 bool PipeMon::ReadUpTo(Guest& guest, size_t size, bool* waiting) {
   while (guest.received.size() < size) {
-    char buffer[kLongestName];
+    char buffer[kLongestHelloName];
     ssize_t count = recv(guest.socket.get(), buffer,
                          std::min(size - guest.received.size(), sizeof(buffer)), MSG_DONTWAIT);
     if (count > 0) {

@@ -55,6 +55,3 @@ class PipeMon : public CBaseThread {
   std::vector<Guest> guests_;  // this thread only, as refusals_
   uint64_t refusals_ = 0;
 };
-
-/// The socket names of this edition; empty for a pipe that it doesn't have.
-std::string PipeSocketName(PIPE_TYPE type);

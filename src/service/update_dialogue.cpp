@@ -17,8 +17,6 @@
 namespace {
 
 constexpr char kTag[] = "Core";
-constexpr int kNetworkError = 9;  // cmd_id of a failed check
-constexpr int kUnexpectedError = 10;
 
 void Reply(int cmd_id, const std::string& text) {
   g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_GUI_UPDATE_INFO, cmd_id, text);
@@ -56,23 +54,23 @@ void UpdateDialogue::Answer(int cmd_id, const std::string& text) {
   LogInfo(LOG_QMF, "[{}] GUI_NOTIFY_QMFEAT_CHECK_UPDATES, session_id = {}, sub_cmd = {}", kTag,
           static_cast<uint32_t>(cmd_id) >> 16, step);
   switch (step) {
-    case CHECK:
+    case UPDATE_CHECK:
       return Check(cmd_id);
-    case WORK_DIR:
+    case UPDATE_WORK_DIR:
       return Reply(cmd_id, MakeWorkDir());
-    case RELEASE_NOTES:
+    case UPDATE_RELEASE_NOTES:
       return Reply(cmd_id, ReleaseNotes());
-    case URL:
+    case UPDATE_URL:
       return Reply(cmd_id, Offered("url"));
-    case CHECKSUM:
+    case UPDATE_CHECKSUM:
       return Reply(cmd_id, Offered(UsesSha1() ? "sha1" : "sha256"));
-    case PACKAGE_TOOL:
+    case UPDATE_PACKAGE_TOOL:
       return Reply(cmd_id, PackageManager::Instance().package_tool_);
-    case ARCH:
+    case UPDATE_ARCH:
       return Reply(cmd_id, PackageManager::Instance().arch_);
-    case INSTALL:
+    case UPDATE_INSTALL:
       return Install(text);
-    case CLEAN_UP:
+    case UPDATE_CLEAN_UP:
       return CleanUp();
     default:
       return Reply(0, "");
@@ -109,11 +107,11 @@ void UpdateDialogue::SendGuiUpdateInfo(int cmd_id) {
     std::string result = member.is_null() ? "0" : JsonToString(member);
     LogError(LOG_QMF, "[{}] QMFEAT_NOTIFY_GUI_UPDATE_INFO -> Unexpeted error occurred ({})", kTag,
              result);
-    return Reply(kUnexpectedError, result);
+    return Reply(UPDATE_UNEXPECTED_ERROR, result);
   }
   LogError(LOG_QMF, "[{}] QMFEAT_NOTIFY_GUI_UPDATE_INFO -> A network error occurred ({})", kTag,
            http_status);
-  Reply(kNetworkError, std::to_string(http_status));
+  Reply(UPDATE_NETWORK_ERROR, std::to_string(http_status));
 }
 
 std::string UpdateDialogue::MakeWorkDir() {

@@ -15,22 +15,10 @@ class UpdateDialogue {
  public:
   explicit UpdateDialogue(ServiceLinks& links) : links_(links) {}
 
-  /// `cmd_id`: the program's session id (high 16 bits) and the step (low 16 bits).
+  /// `cmd_id`: the program's session id (high 16 bits) and the UpdateStep (low).
   void Answer(int cmd_id, const std::string& text);
 
  private:
-  enum Step {
-    CHECK,
-    WORK_DIR,
-    RELEASE_NOTES,
-    URL,
-    CHECKSUM,
-    PACKAGE_TOOL,
-    ARCH,
-    INSTALL,
-    CLEAN_UP
-  };
-
   void Check(int cmd_id);
   void SendGuiUpdateInfo(int cmd_id);
   std::string MakeWorkDir();

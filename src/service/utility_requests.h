@@ -10,22 +10,10 @@
 /// of its own: an upload of logs takes minutes and must not keep other programs waiting.
 class UtilityRequests {
  public:
-  enum Kind : uint32_t {
-    CLI_REQ_UPLOAD_LOG = 1,
-    CLI_REQ_SET_DEVNAME = 2,
-    CLI_REQ_RESET_UUID = 3,
-    CLI_REQ_SET_SECURITY_OPTION = 4,
-    CLI_REQ_RESTART = 5,
-    CLI_REQ_RMM_CODE = 6,
-    CLI_REQ_RMM_SESSION_PWD = 7,
-    CLI_REQ_FORCE_DISCONNECT = 8,
-  };
-
   UtilityRequests(ServiceLinks& links, PipeDispatch& dispatch)
       : links_(links), dispatch_(dispatch) {}
 
-  /// Returns at once. Only an upload is answered, with {u32 1, u32 succeeded}; the
-  /// connection closes when the request is done, or at once when too many are waiting.
+  /// Returns at once. `kind`: a UtilityRequest.
   void Post(uint32_t kind, UniqueFd connection);
   /// Drops what has not begun; false when a request is still being carried out after that
   /// time.
