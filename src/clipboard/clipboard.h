@@ -1,0 +1,34 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "clipboard/x_selection.h"
+
+/// Carries the clipboard's text between the desktop and one viewer, as item files, and offers
+/// files that the viewer copied to the desktop's programs.
+///
+/// A clipboard item, all numbers little-endian:
+///
+///   item header (64 bytes) | "1.0" (12) | data type (u32), 0: text | sender's system (u16)
+///   | format (u8) | 0 (49 bytes) | data size (u32) | text in UTF-8 and a NUL
+///
+/// Both directions may run at the same time; each by one thread at a time.
+class Clipboard {
+ public:
+  /// Writes what a program of the desktop offers into a new item file. Empty without text, and
+  /// while the desktop shows what came from a viewer.
+  std::string WriteSendFile();
+  /// The files that were copied together with that text.
+  std::vector<std::string> TakeCopiedFiles();
+
+  /// Offers the text of a received item to the desktop's programs. False when it holds none.
+  bool ApplyRecvFile(const std::string& path);
+  void SetClipboardDataFromFileCopy(const std::vector<std::string>& paths);
+  /// Withdraws what came from the viewer. What the desktop's programs offer stays.
+  void StopSelectionOwner() { selection_.stop(); }
+
+ private:
+  XSelection selection_;
+  std::vector<std::string> copied_files_;
+};

@@ -1,0 +1,195 @@
+// The clipboard between a viewer's items and real programs on a real X server.
+#include "clipboard/clipboard.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "base/byte_reader.h"
+#include "base/process.h"
+#include "base/test_dir.h"
+#include "base/test_eventually.h"
+#include "capture/testing/x_server.h"
+#include "capture/xcb.h"
+#include "clipboard/file_uri.h"
+#include "datachannel/item_channel.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr size_t kDataOffset = 136;
+
+/// Runs xclip on the clipboard.
+std::string Xclip(std::vector<std::string> arguments, const std::string& input = "") {
+  arguments.insert(arguments.begin(), {"-selection", "clipboard"});
+  const UniqueFd in = MemoryFile(input), out = MemoryFile("");
+  const pid_t pid = Spawn("xclip", arguments, {in.get(), out.get(), out.get()});
+  int status = 1;
+  waitpid(pid, &status, 0);
+  if (status != 0) return "";
+  std::ifstream file("/proc/self/fd/" + std::to_string(out.get()));
+  std::ostringstream text;
+  text << file.rdbuf();
+  return text.str();
+}
+
+xcb_window_t ClipboardOwner(std::string* name = nullptr) {
+  Xcb xcb;
+  xcb.connect();
+  const xcb_window_t owner = xcb.get_selection_owner(xcb.intern_atom("CLIPBOARD", true));
+  if (name) *name = xcb.get_window_name(owner);
+  return owner;
+}
+
+/// Leaves a process behind, which ends when another program copies.
+void Copy(const std::string& text) {
+  const xcb_window_t before = ClipboardOwner();
+  Xclip({"-i"}, text);
+  EXPECT_TRUE(Eventually([&] { return ClipboardOwner() != before; }));
+}
+
+class ClipboardTest : public testing::Test {
+ protected:
+  std::string Send() {
+    const std::string path = clipboard_.WriteSendFile();
+    if (path.empty()) return "";
+    std::ostringstream bytes;
+    bytes << std::ifstream(path, std::ios::binary).rdbuf();
+    std::filesystem::remove(path);
+    return bytes.str();
+  }
+  bool Receive(const std::string& data, uint32_t kind = ITEM_CLIPBOARD, uint32_t type = 0,
+               uint16_t system = 0, size_t missing = 0) {
+    std::string part("1.0");
+    part.resize(12);
+    PutLe(part, type, 4);
+    PutLe(part, system, 2);
+    part.resize(68);
+    PutLe(part, data.size() + missing, 4);
+    const std::string path = directory_.path() + "/ClipboardRecv.dat";
+    std::ofstream(path, std::ios::binary)
+        << ItemHeader(static_cast<ItemFileKind>(kind), 0) << part << data;
+    return clipboard_.ApplyRecvFile(path);
+  }
+  bool Owning() {
+    std::string name;
+    ClipboardOwner(&name);
+    return name == "Quillmere clipboard";
+  }
+
+  std::unique_ptr<XServer> server_ = XServer::Virtual(64, 64);
+  TestDir directory_;
+  Clipboard clipboard_;
+};
+
+TEST_F(ClipboardTest, CopiedTextIsSent) {
+  EXPECT_EQ(Send(), "") << "nobody has copied anything";
+  const std::string most(262144, 'x');
+  const struct {
+    std::string copied, sent;
+  } cases[] = {
+      {"Grüße,\n\"world\"", "Grüße,\n\"world\""},
+      {"abc\xff\x64\x65", "abc"},
+      {most, most},
+      {most + "y", most},
+      {most.substr(1) + "€", most.substr(1)},
+  };
+  for (const auto& [copied, sent] : cases) {
+    Copy(copied);
+    const std::string item = Send();
+    ASSERT_GT(item.size(), kDataOffset);
+    EXPECT_EQ(item.substr(kDataOffset), sent + '\0');
+    std::string header = ItemHeader(ITEM_CLIPBOARD, static_cast<uint32_t>(73 + sent.size())) +
+                         std::string("1.0\0\0\0\0\0\0\0\0\0\0\0\0\0\3", 17);
+    header.resize(kDataOffset - 4);
+    PutLe(header, sent.size() + 1, 4);
+    EXPECT_EQ(item.substr(0, kDataOffset), header);
+  }
+}
+
+TEST_F(ClipboardTest, ReceivedTextIsPasted) {
+  ASSERT_TRUE(Receive(std::string("Grüße\0", 8)));
+  ASSERT_TRUE(Eventually([&] { return Owning(); }));
+  EXPECT_EQ(Xclip({"-o"}), "Grüße");
+  EXPECT_EQ(Xclip({"-o", "-t", "STRING"}), "Grüße");
+  EXPECT_EQ(Xclip({"-o", "-t", "TARGETS"}), "DELETE\nINCR\nTARGETS\nUTF8_STRING\nSTRING\n");
+  EXPECT_EQ(Send(), "") << "a viewer's text went back";
+
+  // Nothing of these is applied.
+  EXPECT_FALSE(Receive("x", ITEM_CHAT));
+  EXPECT_FALSE(Receive("x", ITEM_CLIPBOARD, 1));
+  EXPECT_FALSE(Receive("x", ITEM_CLIPBOARD, 0, 4));
+  EXPECT_FALSE(Receive("x", ITEM_CLIPBOARD, 0, 0, 1));
+  EXPECT_EQ(Xclip({"-o"}), "Grüße");
+
+  // Too long for one request, twice, since the second one must not meet leavings of the first.
+  std::string text;
+  while (text.size() < 20 << 20) text += std::to_string(text.size()) + ' ';
+  ASSERT_TRUE(Receive(text));
+  ASSERT_TRUE(Eventually([&] { return Owning(); }));
+  EXPECT_TRUE(Xclip({"-o"}) == text);
+  EXPECT_TRUE(Xclip({"-o"}) == text);
+  const auto start = Clock::now();
+  clipboard_.StopSelectionOwner();
+  EXPECT_LT(Clock::now() - start, 500ms);
+  EXPECT_EQ(Xclip({"-o"}), "");
+}
+
+TEST_F(ClipboardTest, CopiedFilesAreOffered) {
+  clipboard_.SetClipboardDataFromFileCopy({"/a b", "/C# x?", "/100%\n"});
+  ASSERT_TRUE(Eventually([&] { return Owning(); }));
+  const std::string list = "file:///a b\nfile:///C%23 x%3F\nfile:///100%25%0A";
+  EXPECT_EQ(Xclip({"-o", "-t", "text/uri-list"}), list);
+  EXPECT_EQ(Xclip({"-o", "-t", "x-special/gnome-copied-files"}), "copy\n" + list);
+  EXPECT_EQ(Xclip({"-o"}), "") << "offers them as text";
+}
+
+TEST_F(ClipboardTest, TheUsersOwnClipboardStays) {
+  ASSERT_TRUE(Receive("viewer"));
+  ASSERT_TRUE(Eventually([&] { return Owning(); }));
+  Copy("user");
+  clipboard_.StopSelectionOwner();
+  EXPECT_EQ(Xclip({"-o"}), "user");
+}
+
+TEST_F(ClipboardTest, AHugeSelectionIsCutQuickly) {
+  Copy(std::string(50 << 20, 'x'));
+  const auto start = Clock::now();
+  EXPECT_EQ(Send().size(), kDataOffset + 262144 + 1);
+  EXPECT_LT(Clock::now() - start, 3s);
+}
+
+TEST_F(ClipboardTest, AnOwnerThatNeverAnswersIsGivenUp) {
+  Xcb owner;
+  owner.connect();
+  const auto window = owner.create_window("silent", 0, nullptr);
+  ASSERT_TRUE(owner.set_selection_owner(window, owner.intern_atom("CLIPBOARD", true), 0));
+  const auto start = Clock::now();
+  EXPECT_EQ(Send(), "");
+  EXPECT_LT(Clock::now() - start, 3s);
+}
+
+TEST_F(ClipboardTest, EndsWithItsServer) {
+  ASSERT_TRUE(Receive("text"));
+  ASSERT_TRUE(Eventually([&] { return Owning(); }));
+  server_->Kill();
+  const auto start = Clock::now();
+  clipboard_.StopSelectionOwner();
+  EXPECT_EQ(Send(), "");
+  EXPECT_LT(Clock::now() - start, 1s);
+}
+
+TEST(FileUri, ReadsWhatFileManagersWrite) {
+  EXPECT_EQ(ParseUriList("file:///tmp/a%20b.txt\r\nfile:///c++.txt\nhttp://x/\r\nfile:///50%"),
+            (std::vector<std::string>{"/tmp/a b.txt", "/c++.txt", "/50%"}));
+  EXPECT_EQ(UrlDecode("%41%4g%zz%00%"), "A%4g%zz%00%");
+}
+
+}  // namespace

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+/// What is asked of a selection's owner.
+enum class SelectionDataType { FileList, Text };
+
+/// The CLIPBOARD selection of the desktop that DISPLAY names.
+///
+/// Publishing: one thread with an X connection and a hidden window of its own owns the selection
+/// and answers other programs, until another one takes it or stop(). Large values go in pieces.
+/// Any thread may call any method.
+class XSelection {
+ public:
+  XSelection();
+  ~XSelection();
+
+  /// Offers a text, or files that were copied, in place of what was offered before. Nothing is
+  /// offered for an empty one.
+  void set_data(std::string text);
+  void set_files(const std::vector<std::string>& paths);
+  /// Withdraws it; never what another program offers. Takes at most about a second.
+  void stop();
+  bool is_owner() const;
+
+  /// Reads what another program offers, a text/uri-list for files. Empty without an answer
+  /// within a second, and when this service is the owner: a viewer's text is not for others.
+  /// What exceeds `limit` by more than a few bytes is left with the owner.
+  static std::string get_data(SelectionDataType type, size_t limit);
+
+ private:
+  class Owner;
+  struct Offer;
+  void Publish(Offer offer);
+
+  mutable std::mutex mutex_;  // guards owner_, also while its thread is waited for
+  std::unique_ptr<Owner> owner_;
+};
