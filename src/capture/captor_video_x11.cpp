@@ -22,6 +22,7 @@ using std::chrono::milliseconds;
 constexpr char kTag[] = "CaptorVideoX11";
 constexpr int kBytesPerPixel = 4;
 constexpr milliseconds kRetry(100);
+constexpr milliseconds kReconnect(1000);
 constexpr milliseconds kDefaultInterval(66);  // without a frame rate
 constexpr int kJoinLimit = 3000;              // ms
 
@@ -124,17 +125,6 @@ void CaptorVideoX11::HandleEvent(const ObjEvent* event) {
 void CaptorVideoX11::Run() {
   SetThreadName(("CapVideoX11_" + std::to_string(display_index_)).c_str());
   MonitorView monitor;
-  if (!GetMonitor(&monitor)) {
-    LogError(LOG_QMF, "[{}] [{}, {}] Failed to get monitor info!", kTag, session_index(),
-             display_index_);
-    return;
-  }
-  TakeMonitor(monitor);
-  if (!ConnectDisplay()) {
-    LogError(LOG_QMF, "[{}] [{}, {}] init_xcb() failed", kTag, session_index(), display_index_);
-    return;
-  }
-
   const Clock::time_point start = next_tick_ = Clock::now();
   while (!stop_requested()) {
     if (!DisplayReady()) continue;
@@ -186,7 +176,7 @@ bool CaptorVideoX11::ConnectDisplay() {
                display_index_);
     return false;
   }
-  return picture_.Allocate(xcb_, size_t{monitor_.width} * monitor_.height * kBytesPerPixel);
+  return true;
 }
 
 bool CaptorVideoX11::DisplayLeft() const {
@@ -202,13 +192,15 @@ bool CaptorVideoX11::DisplayReady() {
   };
   LogTrace(LOG_QMF, "[{}] [{}, {}] CapVideoX11 sleeping, IsPaused() = {}, has_error() = {}", kTag,
            session_index(), display_index_, paused(), xcb_.has_error());
-  Sleep(kRetry);
   if (paused()) {
     xcb_.shm_detach();
     xcb_.disconnect();
     picture_.Release();
+    Sleep(kRetry);
   } else if (ConnectDisplay()) {
     reinit_pending_ = true;
+  } else {
+    Sleep(kReconnect);
   }
   return false;
 }
