@@ -111,6 +111,7 @@ int CaptorVideo::Start() {
   video_config_.SrcBpp = static_cast<uint32_t>(env_data_->screen_.bits_per_pixel);
   video_config_.ScaleRatio = 1.0f;
   video_config_.BitrateRequest = bitrate_applied_ = bitrate_request_;
+  env_data_->LeavePictures(display_index_);
   video_stream_ = env_data_->video_stream_;
   return video_stream_ ? 0 : 1;
 }
@@ -207,10 +208,11 @@ void CaptorVideo::SendFrame(MediaPkg* package) {
   EventToSink(package);
 }
 
-bool CaptorVideo::ReadViewer(void* buffer, size_t size) {
+bool CaptorVideo::ReadViewer(void* buffer, size_t size, const std::function<bool()>& give_up) {
   auto* bytes = static_cast<uint8_t*>(buffer);
   while (size > 0) {
     if (Stopping() || ThreadInterrupted()) return false;
+    if (give_up && bytes == buffer && give_up()) return false;
     const ssize_t count = video_stream_->recv(bytes, size, kReadSlice);
     if (count < 0 || (count == 0 && !video_stream_->connected())) return false;
     bytes += count;
@@ -258,7 +260,7 @@ void CaptorVideo::ApplyScaleToken(CEnvData& session, uint32_t token, uint32_t di
 }
 
 bool CaptorVideo::ReadToken(CEnvData& session, uint32_t display, uint32_t* token) {
-  bool pay = true;
+  bool pay = true, taken_over = false;
   const int free_frames = GetFpsClass();
   if (session.overlapping_ack_) {
     session.UpdateVideoCfg(display, [&](VideoCfg& cfg) {
@@ -269,7 +271,13 @@ bool CaptorVideo::ReadToken(CEnvData& session, uint32_t display, uint32_t* token
   if (pay) {
     std::array<uint8_t, 4> bytes;
     const char* failure = nullptr;
-    if (!ReadViewer(bytes.data(), bytes.size()))
+    const auto take_over = [&] {
+      taken_over = !session.overlapping_ack_ && session.TakeOverPicture(display);
+      return taken_over;
+    };
+    const bool read = ReadViewer(bytes.data(), bytes.size(), take_over);
+    if (taken_over) return true;
+    if (!read)
       failure = "recv ack (token) from QMC error";
     else if (uint32_t id;
              session.overlapping_ack_ && session.multi_video_stream_ && !ReadViewer(&id, sizeof id))
@@ -281,6 +289,8 @@ bool CaptorVideo::ReadToken(CEnvData& session, uint32_t display, uint32_t* token
       return false;
     }
     *token = ByteReader(bytes.data(), bytes.size()).U32Le();
+    if (!session.overlapping_ack_)
+      session.UpdateVideoCfg(display, [](VideoCfg& cfg) { ++cfg.owed; });
   }
   return !session.small_screen_ || ReadSmallRequest(session, pay);
 }

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 #include "capture/captor.h"
@@ -63,8 +64,8 @@ class CaptorVideo : public Captor {
   bool cursor_blending_cap_ = false;
 
  private:
-  /// All `size` bytes or nothing.
-  bool ReadViewer(void* buffer, size_t size);
+  /// All `size` bytes or nothing. `give_up` is asked while not a single one has come.
+  bool ReadViewer(void* buffer, size_t size, const std::function<bool()>& give_up = {});
   /// The viewer's word for the next frame, or nothing while it allows frames without one.
   bool ReadToken(CEnvData& session, uint32_t display, uint32_t* token);
   bool ReadSmallRequest(const CEnvData& session, bool token_read);

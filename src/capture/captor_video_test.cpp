@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "base/process.h"
 #include "base/registry.h"
 #include "base/test_dir.h"
 #include "capture/captor_video_x11.h"
@@ -258,6 +259,32 @@ TEST_F(CaptorTest, EveryPictureIsPaidForAndFresh) {
     ASSERT_TRUE(picture);
     EXPECT_TRUE(Shows(*picture, 320, 240, colour));
   }
+}
+
+TEST_F(CaptorTest, PaidPictureComesFromAnotherStreamWhenItsOwnEnds) {
+  auto server = XServer::Dummy(2);
+  StartScreen(true);
+  ASSERT_TRUE(ScreenMgr::Instance()->SetActiveMonitorWithId(kMultiWindowMonitorId));
+  env_->SetVideoMonitors({{1920, 1080}, {1920, 1080}});
+  auto& right = StartCaptor(1);
+  ASSERT_TRUE(Fetch(right));  // but the encoder here sends nothing to the viewer
+  auto& left = StartCaptor(0);
+  EXPECT_FALSE(left.Next([](auto&) { return true; }, 1s));
+  captors_[0]->Stop();
+  env_->SetVideoMonitors({{1920, 1080}});
+  EXPECT_TRUE(left.Next());
+  EXPECT_FALSE(left.Next([](auto&) { return true; }, 1s));
+}
+
+TEST_F(CaptorTest, WaitsForADisplayThatIsAwayAtTheStart) {
+  auto server = XServer::Virtual(640, 480);
+  StartScreen();
+  SetProcessEnv("DISPLAY", ":54321");
+  auto& encoder = StartCaptor();
+  SendToken(0x12340000);
+  EXPECT_FALSE(encoder.Next([](auto&) { return true; }, 1s));
+  SetProcessEnv("DISPLAY", server->display());
+  EXPECT_TRUE(encoder.Next());
 }
 
 TEST_F(CaptorTest, OverlappingAcknowledgementsGiveCredit) {

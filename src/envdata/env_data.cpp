@@ -116,9 +116,25 @@ void CEnvData::SetVideoMonitors(const std::vector<VideoSize>& monitors) {
     cfg.box = cfg.initial = monitors[i];
     cfg.cur_dim = cfg.scaled_dim = PackSize(monitors[i].width, monitors[i].height);
     cfg.packets = 0;
+    cfg.owed = 0;
     video_cfgs_.push_back(cfg);
   }
+  for (size_t i = monitors.size(); i < video_cfgs_.size(); ++i)
+    left_pictures_ += video_cfgs_[i].owed;
   video_cfgs_.resize(monitors.size());
+}
+
+bool CEnvData::TakeOverPicture(size_t index) {
+  std::lock_guard lock(video_mutex_);
+  if (left_pictures_ == 0 || index >= video_cfgs_.size()) return false;
+  --left_pictures_;
+  ++video_cfgs_[index].owed;
+  return true;
+}
+
+void CEnvData::LeavePictures(size_t index) {
+  std::lock_guard lock(video_mutex_);
+  if (index < video_cfgs_.size()) left_pictures_ += std::exchange(video_cfgs_[index].owed, 0);
 }
 
 void CEnvData::UseFps(size_t index, bool smooth) {

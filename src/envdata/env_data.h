@@ -57,6 +57,7 @@ struct VideoCfg {
   uint16_t fps = 0;
   int32_t unacknowledged = 0;  // frames ahead of the viewer; below 0: frames still free
   uint64_t packets = 0;        // encoded pictures handed to the transport
+  int32_t owed = 0;            // pictures that the viewer has paid for and not got yet
 };
 
 /// What one remote session has negotiated, shared by all its components.
@@ -91,6 +92,12 @@ class CEnvData {
   /// One configuration for each monitor: surplus ones go, new ones begin as the first one
   /// with their monitor's size.
   void SetVideoMonitors(const std::vector<VideoSize>& monitors);
+
+  /// A viewer who pays for each picture waits until one comes, and cares little on which stream.
+  /// What an ended stream owed him, another takes over: this one now owes one more, or false.
+  bool TakeOverPicture(size_t index);
+  /// The stream begins anew: what it owed is for any stream to take over.
+  void LeavePictures(size_t index);
 
   void UseSharpFps(size_t index);
   void UseSmoothFps(size_t index);
@@ -186,8 +193,9 @@ class CEnvData {
   void ReadSettings();
   void UseFps(size_t index, bool smooth);
 
-  mutable std::mutex video_mutex_;  // guards video_cfgs_, smooth_mode_ and the two rates
+  mutable std::mutex video_mutex_;  // guards all down to the two rates
   std::vector<VideoCfg> video_cfgs_;
+  int32_t left_pictures_ = 0;  // owed by streams that have ended
   bool smooth_mode_ = false;
   uint16_t sharp_fps_ = 15;
   uint16_t smooth_fps_ = 15;

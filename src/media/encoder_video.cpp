@@ -121,5 +121,8 @@ void CEncoderVideo::SendPacket(const uint8_t* data, size_t size) {
   packet_.data = data;
   packet_.size = size;
   EventToSink(&packet_);
-  env_data_->UpdateVideoCfg(encoder_index_, [](VideoCfg& cfg) { ++cfg.packets; });
+  env_data_->UpdateVideoCfg(encoder_index_, [](VideoCfg& cfg) {
+    ++cfg.packets;
+    if (cfg.owed > 0) --cfg.owed;
+  });
 }
