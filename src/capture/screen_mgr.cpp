@@ -113,10 +113,10 @@ bool ScreenMgr::ConnectXServer() {
       uid_ = session.uid;
       pause_time_ = Clock::now();
     }
+    connected_pause_ = pause_time_;
   }
   if (!xcb_.connect()) return false;
-  SelectEvents(session);
-  BindKeyboard();
+  if (started_ && !stop_) SelectEvents();
 
   int width = 0, height = 0;
   const uint8_t depth = xcb_.get_root_depth();
@@ -134,7 +134,7 @@ bool ScreenMgr::ConnectXServer() {
   return true;
 }
 
-void ScreenMgr::SelectEvents(const Systemd::Session& session) {
+void ScreenMgr::SelectEvents() {
   auto connection = xcb_.get_connection();
   const xcb_window_t root = xcb_.get_root_window();
   if (!connection) return;
@@ -153,7 +153,7 @@ void ScreenMgr::SelectEvents(const Systemd::Session& session) {
     xcb_xfixes_select_selection_input(connection.get(), root, xcb_.intern_atom("CLIPBOARD", true),
                                       XCB_XFIXES_SELECTION_EVENT_MASK_SET_SELECTION_OWNER);
     // Under Wayland this server doesn't know the pointer that the user sees.
-    if (session.session_type != "wayland")
+    if (!GetOwner().wayland)
       xcb_xfixes_select_cursor_input(connection.get(), root,
                                      XCB_XFIXES_CURSOR_NOTIFY_MASK_DISPLAY_CURSOR);
   } else {
@@ -176,6 +176,7 @@ void ScreenMgr::SelectEvents(const Systemd::Session& session) {
     LogDebug(LOG_QMF, "[{}] XTest version = {}.{}", kTag, info.major, info.minor);
   else
     LogError(LOG_QMF, "[{}] Missing XTest extesion", kTag);
+  BindKeyboard();
 }
 
 void ScreenMgr::BindKeyboard() {
@@ -228,6 +229,9 @@ void ScreenMgr::Start() {
       ActiveSessionMonitor::Instance().connect([weak = weak_from_this()](unsigned uid, unsigned) {
         if (auto self = weak.lock()) self->OnActiveUserChanged(uid);
       });
+  SelectEvents();
+  const uint32_t uid = ActiveSessionMonitor::Instance().ActiveUid();
+  if (uid != GetOwner().uid) OnActiveUserChanged(uid);  // since the connect
   thread_ = std::thread(&ScreenMgr::Run, weak_from_this());
   Arm(blank_screen_timer_, 0ms, &ScreenMgr::OnBlankScreenTimer);
   LogDebug(LOG_QMF, "[{}] Blank screen sync timer added", kTag);
@@ -249,6 +253,7 @@ void ScreenMgr::Stop() {
   input_lock_.Close();
   SetBlankScreen(false);
   RestoreMonitorResolution();
+  xcb_.disconnect();
 }
 
 bool ScreenMgr::Sleep(std::chrono::milliseconds time) {
@@ -385,7 +390,12 @@ bool ScreenMgr::ReconnectXServer() {
   Call(Hooks().request_sync_keyboard_locks);
   SendUpdatedMonitorInfos();
   ++move_count_;
-  paused_ = false;
+  {
+    // The user may have changed once more meanwhile: then the next pass follows him.
+    std::lock_guard lock(session_mutex_);
+    if (pause_time_ != connected_pause_) return true;
+    paused_ = false;
+  }
   Arm(blank_screen_timer_, 0ms, &ScreenMgr::OnBlankScreenTimer);
   return true;
 }

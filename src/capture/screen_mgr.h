@@ -141,7 +141,9 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   using Task = void (ScreenMgr::*)();
 
   bool ConnectXServer();
-  void SelectEvents(const Systemd::Session& session);
+  /// Asks the server for its events. Only while the thread reads them: they pile up otherwise, in
+  /// the user's server.
+  void SelectEvents();
   void BindKeyboard();
   /// After a connect: lets go of what an earlier viewer may have held down.
   void ReleaseInput();
@@ -215,10 +217,11 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   uint8_t randr_first_event_ = 0;
   uint8_t xkb_first_event_ = 0;
 
-  mutable std::mutex session_mutex_;  // guards the three below
+  mutable std::mutex session_mutex_;  // guards the four below
   Systemd::Session session_;
   int64_t uid_ = -1;
-  std::chrono::steady_clock::time_point pause_time_;
+  std::chrono::steady_clock::time_point pause_time_;       // of the last change of user
+  std::chrono::steady_clock::time_point connected_pause_;  // of the one that we followed
 
   // Held for as long as it takes to read or change monitors, modes or gamma, so that one
   // happens after the other. Taken before monitor_mutex_. Guards saved_mode_.

@@ -293,6 +293,39 @@ TEST_F(ScreenMgrTest, FollowsTheUserToAnotherDisplay) {
                                              "switch", "39"}));
 }
 
+TEST_F(ScreenMgrTest, FollowsAUserWhoComesWhileItFollowsAnother) {
+  auto first = XServer::Virtual(800, 600);
+  std::unique_ptr<XServer> login_screen, last;
+  ScreenMgr::Hooks().request_sync_keyboard_locks = [&] {  // it has connected to the second one
+    if (last) return;
+    last = XServer::Virtual(640, 480);
+    Systemd::ActiveSessionMonitor::Instance()(1235, 1234);
+  };
+  auto screen = MakeScreen();
+  screen->Start();
+  login_screen = XServer::Virtual(1024, 768);
+  Systemd::ActiveSessionMonitor::Instance()(1234, 0);
+  ASSERT_TRUE(Eventually([&] { return !screen->IsPaused(); }));
+  MonitorInfo monitor;
+  ASSERT_TRUE(screen->GetActiveMonitorInfo(&monitor));
+  EXPECT_EQ(monitor.width, 640u);
+}
+
+TEST_F(ScreenMgrTest, LeavesNoEventsWithTheServerWhileNobodyReadsThem) {
+  auto server = XServer::Virtual(800, 600);
+  auto screen = MakeScreen();
+  Xcb xcb;
+  xcb.connect();
+  xcb.set_selection_owner(xcb.create_window("owner", 0, nullptr),
+                          xcb.intern_atom("CLIPBOARD", true), XCB_CURRENT_TIME);
+  xcb.sync();
+  screen->GetXcb().sync();
+  EXPECT_FALSE(screen->GetXcb().poll_for_event());
+  screen->Start();
+  screen->Stop();
+  EXPECT_TRUE(screen->GetXcb().has_error());
+}
+
 TEST_F(ScreenMgrTest, ScreenIsGivenBackToTheUserWhoLeaves) {
   auto first = XServer::Dummy(1);
   auto screen = MakeScreen();
