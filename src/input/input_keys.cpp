@@ -16,8 +16,6 @@ using namespace std::chrono_literals;
 constexpr char kTag[] = "Control";
 constexpr uint16_t kWindowsClient = 5;
 constexpr uint8_t kMinKeycode = 8;
-/// Free on common keyboards; it is remapped to each character that the viewer types.
-constexpr uint8_t kScratchKeycode = 248;
 /// Lets clients read the new mapping before it changes again.
 constexpr auto kCharacterPause = 150ms;
 
@@ -107,23 +105,25 @@ void CInput::OnCharacter(uint32_t unit) {
     return;
   }
   // One spare key serves all viewers.
-  static std::mutex scratch_key_mutex;
+  static std::mutex scratch_key_mutex;  // guards free_at
+  static std::chrono::steady_clock::time_point free_at;
   std::lock_guard lock(scratch_key_mutex);
+  std::this_thread::sleep_until(free_at);
   const bool pair = high != 0 && unit >= 0xDC00 && unit <= 0xDFFF;
   TypeCodePoint(pair ? ((high & 0x3FF) << 10 | (unit & 0x3FF)) + 0x10000 : unit);
-  std::this_thread::sleep_for(kCharacterPause);
+  free_at = std::chrono::steady_clock::now() + kCharacterPause;
 }
 
 void CInput::TypeCodePoint(uint32_t code_point) {
   auto screen = ScreenMgr::Instance();
-  if (!screen ||
-      !screen->GetXcb().remap_keycode(kScratchKeycode, XkbCommon::Utf32ToKeysym(code_point))) {
+  if (!screen || !screen->GetXcb().remap_keycode(XkbCommon::kScratchKeycode,
+                                                 XkbCommon::Utf32ToKeysym(code_point))) {
     LogError(LOG_QMF, "[{}] Failed to change keysym!", kTag);
     return;
   }
-  InjectKeycode(kScratchKeycode, true);
+  InjectKeycode(XkbCommon::kScratchKeycode, true);
   std::this_thread::sleep_for(key_hold_);
-  InjectKeycode(kScratchKeycode, false);
+  InjectKeycode(XkbCommon::kScratchKeycode, false);
 }
 
 void CInput::SyncKeyboardLocks(bool caps, bool num, bool scroll) {

@@ -344,6 +344,27 @@ TEST_F(InputTest, UnicodeCharactersArriveWhateverTheLayout) {
   }
 }
 
+TEST_F(InputTest, ATypedCharacterStandsInNobodysWay) {
+  Connect(XServer::Virtual(800, 600));
+  SetLayout("fr");
+  Send(64, 0, '1');
+  Send(1, '1', 0);
+  Send(2, '1', 0);
+  EXPECT_EQ(field_->Read("1&"), "1&");
+
+  auto shortest = std::chrono::steady_clock::duration::max();
+  for (uint32_t x = 100; x < 105; ++x) {
+    Send(64, 0, 'a');
+    field_->Read("a");
+    const auto start = std::chrono::steady_clock::now();
+    Send(10, 0, x);
+    const PointerPosition target{static_cast<int16_t>(x), 0};
+    ASSERT_TRUE(Eventually([&] { return field_->Pointer() == target; }));
+    shortest = std::min(shortest, std::chrono::steady_clock::now() - start);
+  }
+  EXPECT_LT(shortest, std::chrono::milliseconds(75));
+}
+
 TEST_F(InputTest, PointerReachesEveryEdge) {
   MonitorInfo monitor;
   monitor.x = 1920;

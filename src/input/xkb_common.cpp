@@ -163,6 +163,7 @@ uint8_t XkbCommon::FindKeycode(xkb_keysym_t keysym) const {
   uint8_t found = 0;
   for (auto key = std::max(xkb_keymap_min_keycode(keymap_.get()), kMinKeycode); key <= last;
        ++key) {
+    if (key == kScratchKeycode) continue;
     const auto levels = xkb_keymap_num_levels_for_key(keymap_.get(), key, active_layout_);
     for (xkb_level_index_t level = 0; level < levels; ++level) {
       const xkb_keysym_t* keysyms = nullptr;

@@ -18,6 +18,10 @@
 /// What it answers is as old as the last load. Any thread may call any operation.
 class XkbCommon : public KeyboardMap {
  public:
+  /// Free on common keyboards, and remapped to each character that a viewer types. So no key is
+  /// looked for there.
+  static constexpr uint8_t kScratchKeycode = 248;
+
   XkbCommon() = default;
 
   bool Init(std::shared_ptr<xcb_connection_t> connection, Extension* extension) override;
