@@ -286,7 +286,7 @@ int CBackendApi::ReportSessionLog(uint32_t& http_status, Json& answer, uint32_t 
       Optional("uptime", uptime) + Optional("qmc_user", UriEscape(qmc_user)) +
       Optional("qmc_name", UriEscape(qmc_name)) + Optional("qms_user", UriEscape(qms_user)) +
       Optional("qms_name", UriEscape(qms_name));
-  LogDebug(LOG_OBJ, "[{}] {}", "ReportSessionLog", query);
+  LogDebug(LOG_OBJ, "[{}] {}", "ReportSessionLog", MaskSecrets(query));
   return SendApi(http_status, answer,
                  {.path = "/session",
                   .query = std::move(query),

@@ -221,6 +221,8 @@ TEST(MaskSecretsTest, HidesTheValuesOfSecretFields) {
       {"email=e&Password=S&os=6", "email=e&Password=******&os=6"},
       {"reason=1&comment=session%20code%3A%20S", "reason=1&comment=******"},
       {"https://h/deploy/S?reset=0", "https://h/deploy/******?reset=0"},
+      {"progress=1&session_id=0&option=6&item=S&uptime=1",
+       "progress=1&session_id=0&option=6&item=******&uptime=1"},
       {"https://h/team/S", "https://h/team/******"},
       {R"(cut off: {"rmm_code": "S\"S", "a": 1)", R"(cut off: {"rmm_code": ******, "a": 1)"},
       {"nothing to hide", "nothing to hide"}};

@@ -40,7 +40,9 @@ std::string MaskText(const std::string& text) {
       "((?:" SECRET_NAMES
       ")[\\w.%\\]-]*+\\\\*\"?\\s*[=:]\\s*)(?:\\\\*\"(?:[^\"\\\\]|\\\\.)*+(?:\"|$)|[^&\\s\"]+)");
   static GRegex* const paths = Compile("(/(?:deploy|team)/)[^/?&\\s\"]+");
-  return Replace(paths, Replace(fields, text));
+  // Of a session's report: the on-demand edition tells the share code there.
+  static GRegex* const items = Compile("(&session_id=[-\\d]+(?:&option=\\d+)?&item=)[^&\\s\"]+");
+  return Replace(items, Replace(paths, Replace(fields, text)));
 }
 
 bool IsSecret(const std::string& name) {
