@@ -36,7 +36,7 @@ void UpdateRmmCode(ControllerLinks& links) {
   const bool moves = has_code && deployed && region != kMainRegion;
   const std::string device = GetServerUUID();  // before it is cleared with the rest
 
-  if (!has_code && !online) registry.RemoveGroup("RMM");
+  if (!has_code) registry.RemoveGroup("RMM");
   if (moves) registry.Clear();
   if (has_code && waiting) {
     LogInfo(LOG_QMF, "[{}] UpdateRmmCode(): login", kTag);

@@ -59,7 +59,7 @@ TEST_F(ReenrolmentTest, FollowsAChangedRmmCode) {
     const std::string name = std::string(c.code) + std::to_string(c.state);
     EXPECT_EQ(links_.done, c.done) << name;
     EXPECT_EQ(registry_.HasKey("Setting"), c.keeps_settings) << name;
-    EXPECT_EQ(registry_.HasGroup("RMM"), *c.code || c.state > 2) << name;
+    EXPECT_EQ(registry_.HasGroup("RMM"), *c.code != 0) << name;
     if (!c.keeps_settings) {
       EXPECT_EQ(registry_.ReadString("CloudRegion"), "US") << name;
     }
