@@ -35,6 +35,7 @@ class AdmissionLinks {
 
   // CControlManager
   virtual bool Stopping() { return false; }
+  virtual bool CanRedirectUsb() { return false; }
   /// 0 when the agent started the component.
   virtual int StartComponent(const std::string& /*request*/) { return 2; }
   /// Hands a viewer's command to every running session, on this thread.

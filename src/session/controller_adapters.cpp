@@ -48,6 +48,11 @@ bool ControllerAdmissionLinks::Stopping() {
   return !controller || controller->stopping();
 }
 
+bool ControllerAdmissionLinks::CanRedirectUsb() {
+  auto controller = controller_->lock();
+  return controller && controller->usb();
+}
+
 int ControllerAdmissionLinks::StartComponent(const std::string& request) {
   auto controller = controller_->lock();
   return controller ? controller->desktop().StartComponent(request)

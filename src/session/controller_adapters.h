@@ -44,6 +44,7 @@ class ControllerAdmissionLinks : public AdmissionLinks {
   }
 
   bool Stopping() override;
+  bool CanRedirectUsb() override;
   int StartComponent(const std::string& request) override;
   void PostToAll(CommandMsg& command) override;
   bool PostExit(uint32_t session) override;

@@ -140,6 +140,10 @@ int RemoteAdmission::Decide(const StreamPtr& stream, RemoteRequest& request, Rem
     ack->features = request.required_features;
     return AUTH_FEATURE;
   }
+  if (!links_->CanRedirectUsb()) {
+    viewer.remote_usb = false;
+    viewer.usb_op = 0;
+  }
   ack->features = viewer.accepted_features;
   LogDebug(LOG_QMF, "[{}] Supported optional features, resp = 0x{:x}", kTag, ack->features);
 

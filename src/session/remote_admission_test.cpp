@@ -20,10 +20,12 @@ struct Links : AdmissionLinks {
   std::string ServiceToken() override { return "SECRET1"; }
   int RequiredPassword() override { return required_password; }
   bool Stopping() override { return stopping; }
+  bool CanRedirectUsb() override { return has_usb; }
   void PostToAll(CommandMsg& command) override { last_profile = command.lparam; }
 
   int required_password = 16;
   bool stopping = false;
+  bool has_usb = true;
   std::atomic<uint32_t> last_profile = 99;
 };
 
@@ -172,6 +174,13 @@ TEST_F(RemoteAdmissionTest, NegotiatesInJson) {
   const ViewerInfo info = admitted.env->session_->viewer();
   EXPECT_EQ(info.qlid, "a@b.c");
   EXPECT_EQ(info.account.password, "");
+
+  links_->has_usb = false;
+  TestViewer other;
+  ASSERT_EQ(admission_.Admit(other.stream, TestViewer::RemoteRequest(wishes)), 0);
+  const std::string plain = other.Receive();
+  EXPECT_NE(plain.find(R"("featureOp":"0x081000")"), plain.npos) << plain;
+  EXPECT_EQ(plain.find("remoteUSB"), plain.npos) << plain;
 }
 
 TEST_F(RemoteAdmissionTest, RecognisesTheRmmSecret) {
