@@ -17,8 +17,6 @@
 
 namespace {
 
-constexpr off_t kLargestCopy = off_t(1) << 30;
-
 // The desktop user reaches work directories inside the service's runtime directory by
 // name.
 mode_t RuntimeMode() { return geteuid() == 0 ? 0711 : 0700; }
@@ -149,27 +147,32 @@ std::string CreateRuntimeTmpFile(const std::string& stem, const std::string& sub
   return path;
 }
 
-bool CopyPlainFile(const std::string& from, const std::string& to, std::optional<uid_t> owner) {
-  UniqueFd source(open(from.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+bool AppendPlainFile(const std::string& from, int to, std::optional<uid_t> owner, uint64_t limit) {
+  const UniqueFd source(open(from.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   struct stat status;
   if (!source || fstat(source.get(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
   if (owner && status.st_uid != *owner) return false;
-  UniqueFd copy(open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
-  if (!copy) return false;
+  if (static_cast<uint64_t>(status.st_size) > limit) return false;
   std::vector<char> buffer(1 << 20);
-  for (off_t total = 0; total <= kLargestCopy;) {
+  for (uint64_t total = 0;;) {
     ssize_t count = read(source.get(), buffer.data(), buffer.size());
     if (count < 0 && errno == EINTR) continue;
     if (count <= 0) return count == 0;
+    total += static_cast<uint64_t>(count);
+    if (total > limit) return false;
     for (ssize_t done = 0; done < count;) {
-      ssize_t written = write(copy.get(), buffer.data() + done, count - done);
+      ssize_t written = write(to, buffer.data() + done, count - done);
       if (written < 0 && errno == EINTR) continue;
       if (written <= 0) return false;
       done += written;
     }
-    total += count;
   }
-  return false;
+}
+
+bool CopyPlainFile(const std::string& from, const std::string& to, std::optional<uid_t> owner,
+                   uint64_t limit) {
+  const UniqueFd copy(open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
+  return copy && AppendPlainFile(from, copy.get(), owner, limit);
 }
 
 char* GetXdgUserDir(const char* home, const char* name, const char* fallback) {

@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <cstdint>
 #include <optional>
 #include <string>
 
@@ -23,10 +24,14 @@ std::string GetRuntimePath();
 std::string CreateRuntimeTmpFile(const std::string& stem, const std::string& subdir,
                                  int* fd = nullptr);
 
-/// Copies a file out of a place where others can write: only a plain one of at most 1 GiB, no
-/// link to one, and of `owner` if given. `to` must be new; only its owner may read it. A part may
-/// be left on failure.
-bool CopyPlainFile(const std::string& from, const std::string& to, std::optional<uid_t> owner = {});
+constexpr uint64_t kLargestCopy = 1 << 30;
+/// Writes the content of a file at a place where others can write: only a plain one of at most
+/// `limit` bytes, no link to one, and of `owner` if given. A part may be written on failure.
+bool AppendPlainFile(const std::string& from, int to, std::optional<uid_t> owner = {},
+                     uint64_t limit = kLargestCopy);
+/// The same into a new file, which only its owner may read.
+bool CopyPlainFile(const std::string& from, const std::string& to, std::optional<uid_t> owner = {},
+                   uint64_t limit = kLargestCopy);
 
 /// A directory of the user as ~/.config/user-dirs.dirs names it ("DESKTOP"). Malloc'ed;
 /// a copy of `fallback`, or null, when it names none.

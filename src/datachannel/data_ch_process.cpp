@@ -204,7 +204,8 @@ int CDataCHProcess::ReceiveItem(const DataChannelPacket& packet, std::string& na
     ItemDescription item;
     result = ParseInfoPacket(packet, file64_, item);
     if (result < 0) return result;
-    if (received_items_.size() >= kMostIncoming) return -5;
+    if (IsFileBrowserItem(packet.type()) && files_allowed_ && !files_allowed_()) return -8;
+    if (received_items_.size() >= kMostIncoming || !HasRoomFor(item.size)) return -5;
     CItemTransfer::Item info = {.dir = work_dir_ + "/",
                                 .name = item.name,
                                 .channel = packet.channel(),
@@ -221,6 +222,15 @@ int CDataCHProcess::ReceiveItem(const DataChannelPacket& packet, std::string& na
   received_items_.erase(packet.timestamp());
   Finish(*transfer);
   return result;
+}
+
+/// The directory may lie in memory, and the whole service needs it: half of what is free stays so.
+bool CDataCHProcess::HasRoomFor(uint64_t size) const {
+  std::error_code error;
+  const auto space = std::filesystem::space(work_dir_, error);
+  uint64_t wanted = size;
+  for (const auto& [timestamp, item] : received_items_) wanted += item->size();
+  return !error && wanted <= space.available / 2;
 }
 
 void CDataCHProcess::EndSentItem(uint32_t timestamp, std::string& name) {
@@ -319,8 +329,11 @@ std::shared_ptr<ItemChannel> MakeItemChannel(std::shared_ptr<CDataCHProcess> pro
                                              uint32_t features) {
   auto channel = std::make_shared<ItemChannel>();
   channel->features = features;
-  channel->push = [process = std::move(process)](const std::string& path, auto progress) {
+  channel->push = [process](const std::string& path, auto progress) {
     process->PushItem(path, std::move(progress));
+  };
+  channel->announce_print = [process](const std::string& name) {
+    process->SendPrintFileInfo(name, 0);
   };
   return channel;
 }

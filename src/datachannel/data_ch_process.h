@@ -50,7 +50,8 @@ class CDataCHProcess {
     SMALL_ITEM_RECEIVED = 4,  // `name`: its text
   };
   /// Handles one packet of the viewer. Below 0: the packet was refused (-1: length, -4: file
-  /// name, -5: too many unfinished items, -6: the file cannot be written, -7: description).
+  /// name, -5: too much that is unfinished, -6: the file cannot be written, -7: description, -8:
+  /// files are not allowed).
   int RecvHandler(const DataChannelPacket& packet, std::string& name);
 
   /// Where received items lie; without a trailing "/".
@@ -62,6 +63,8 @@ class CDataCHProcess {
   void SetAckMode(int mode) { ack_mode_ = mode; }
   /// The descriptions of file-browser items are JSON.
   void SetFile64(bool on) { file64_ = on; }
+  /// Asked for each item that the viewer sends to the file browser. Set before the first packet.
+  void SetFileGate(std::function<bool()> allowed) { files_allowed_ = std::move(allowed); }
   void SetItemCallback(ItemCallback callback);
 
   /// When the viewer was last active here; Clock::time_point::min() before that.
@@ -85,6 +88,7 @@ class CDataCHProcess {
 
   int HandleItemPacket(const DataChannelPacket& packet, std::string& name);
   int ReceiveItem(const DataChannelPacket& packet, std::string& name);
+  bool HasRoomFor(uint64_t size) const;
   int HandleSmallItem(const DataChannelPacket& packet, std::string& text);
   ssize_t Send(const DataChannelPacket& packet);
 
@@ -103,6 +107,7 @@ class CDataCHProcess {
   ItemCallback item_callback_;
 
   // The reader's own.
+  std::function<bool()> files_allowed_;
   std::map<uint32_t, Transfer> received_items_;  // by timestamp
   std::map<uint32_t, std::string> small_items_;
 };

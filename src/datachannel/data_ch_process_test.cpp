@@ -231,6 +231,26 @@ TEST_F(DataChannelTest, PacketsCannotNameOrOverfillAFile) {
   }
 }
 
+TEST_F(DataChannelTest, RefusesWhatIsNotAllowedOrTooMuch) {
+  CDataCHProcess process(viewer.send_stream);
+  bool allowed = false;
+  process.SetFileGate([&allowed] { return allowed; });
+  std::string name;
+  EXPECT_EQ(ReceiveAll(process, MakeItemPackets(128, 1, "in", "x"), name), -8);
+  allowed = true;
+  EXPECT_EQ(ReceiveAll(process, MakeItemPackets(128, 2, "in", "x"), name), 1);
+
+  // Two that would fill the directory together, before a byte of them is here.
+  for (const int result : {0, -5}) {
+    auto packet = MakeItemPackets(2, 3 - result, "large", "x")[0];
+    std::string data("large", 6);
+    PutLe(data, fs::space(runtime).available / 3, 8);
+    packet.SetData(data.data(), data.size());
+    packet.set_flags(DataChannelPacket::SizeIs64Bit);
+    EXPECT_EQ(process.RecvHandler(packet, name), result);
+  }
+}
+
 TEST_F(DataChannelTest, FileBrowserItemsAreDescribedInJson) {
   CDataCHProcess process(viewer.send_stream);
   process.SetFile64(true);

@@ -13,6 +13,8 @@ struct ItemChannel {
   /// Queues an item file, which then belongs to the channel. `progress` (may be null) reads
   /// 100 once all of it was sent.
   std::function<void(const std::string& path, std::shared_ptr<std::atomic<uint8_t>> progress)> push;
+  /// Tells the viewer the name of the print item that is pushed next.
+  std::function<void(const std::string& name)> announce_print;
 };
 
 /// What an item file holds.

@@ -83,6 +83,7 @@ class CItemTransfer : public CBaseThread {
   uint16_t channel() const { return item_.channel; }
   uint32_t timestamp() const { return item_.timestamp; }
   std::string path() const { return item_.dir + item_.name; }
+  uint64_t size() const { return size_; }
   /// The file turned out to be empty, so nothing was sent.
   bool empty() const { return empty_; }
 

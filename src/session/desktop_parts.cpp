@@ -62,6 +62,8 @@ class DataChannelPart : public SessionDataChannel {
                                                     context.env->data_c2s_stream_)),
         items_(MakeItemChannel(receiver_->process(), context.env->features_)) {
     receiver_->process()->SetFile64(context.env->file64_);
+    receiver_->process()->SetFileGate(
+        [env = context.env] { return env->file_transfer_allowed_.load(); });
     receiver_->SetAckMode(context.env->data_channel_ack_);
   }
 

@@ -24,6 +24,8 @@ namespace {
 
 constexpr char kTag[] = "Control";
 constexpr int kHttpOk = 200;
+/// Of each folder, so that who can write to one cannot crowd the others out.
+constexpr uint64_t kMostBytes = 256 << 20;
 
 // In the statistics of back-end calls
 constexpr int kApiRequestUpload = 46;
@@ -83,16 +85,20 @@ void LogUpload::Gather() {
   fs::create_directory(target, error);
   fs::permissions(target, fs::perms::owner_all, error);
   for (const char* source : {"log", "log/user", "dump", "dump/user", "config"}) {
+    uint64_t left = kMostBytes;
     for (const fs::path& file : List(program / source)) {
       const fs::path name = file.filename();
       if (!fs::is_regular_file(fs::symlink_status(file, error)) || name == "QMStreamer.service" ||
           name == "agent_db.txt")
         continue;
       fs::remove(target / name, error);  // of an earlier folder
-      if (!CopyPlainFile(file, target / name))
+      if (!CopyPlainFile(file, target / name, {}, left)) {
         LogError(LOG_QMF, "[{}] Failed to copy {}", kTag, file.string());
-      else if (name == "global.conf" && !MaskSecrets(target / name))
-        fs::remove(target / name, error);
+        fs::resize_file(target / name, 0, error);  // the report counts it as missing
+        continue;
+      }
+      left -= fs::file_size(target / name, error);
+      if (name == "global.conf" && !MaskSecrets(target / name)) fs::remove(target / name, error);
     }
   }
   const std::string command =

@@ -33,6 +33,8 @@ TEST_F(UploadTest, SendsWhatItCollects) {
   Write(program / "config/global.conf",
         "[INSTALL]\nFallbackPassword=private\n[RMM]\nrmm_code=private\nPW=private\n");
   fs::create_symlink("/etc/passwd", user / "link.log");
+  Write(user / "holes.log", "grows");
+  fs::resize_file(user / "holes.log", 300 << 20);
   Answer(
       {{"POST /api/varnok/v3/upload_log", {{"body", R"({"result":20200,"data":{"session_code":"S1",
                       "upload_url":"https://logs.quillmere.test/up"}})"}}},
