@@ -8,6 +8,7 @@ import pathlib
 import shutil
 import struct
 import sys
+import time
 import unittest
 from concurrent.futures import ThreadPoolExecutor
 
@@ -171,7 +172,9 @@ class SessionTest:
         late = self.open("late")  # its start is reported now, and its end
         self.see(late)
         self.type(late, "late")
+        begin = time.monotonic()
         late.end()
+        self.assertLess(time.monotonic() - begin, 5)
         watching.frame()
         backend.answers["POST /session"] = usual
         self.type(watching, "patient")

@@ -11,15 +11,16 @@
 namespace {
 
 constexpr char kTag[] = "ClientInfo";
-constexpr int kSeconds = 21;
 constexpr int kSecondsBetween = 10;
+constexpr int kSecondsToAnswer = 22;
 constexpr int kStepsPerSecond = 10;
 constexpr size_t kMaxQlidParts = 16;
 
 }  // namespace
 
-CClientInfo::CClientInfo(CBaseObj* parent, std::shared_ptr<CEnvData> env)
-    : CBaseObj(parent), env_(std::move(env)) {
+CClientInfo::CClientInfo(CBaseObj* parent, std::shared_ptr<CEnvData> env,
+                         std::chrono::milliseconds second)
+    : CBaseObj(parent), env_(std::move(env)), second_(second) {
   Init(0);
 }
 
@@ -31,13 +32,19 @@ CClientInfo::~CClientInfo() {
 void CClientInfo::Run() {
   SetThreadName("CClientInfo");
   if (!env_ || !env_->session_) return LogError(LOG_QMF, "[{}] Session is null!", kTag);
-  for (int left = kSeconds - 1; left >= 0; --left) {
+  for (int second = 1; second <= kSecondsToAnswer; ++second) {
     for (int step = 0; step < kStepsPerSecond; ++step) {
       if (stop_requested()) return;
-      std::this_thread::sleep_for(std::chrono::milliseconds(1000 / kStepsPerSecond));
+      std::this_thread::sleep_for(second_ / kStepsPerSecond);
     }
-    if (left % kSecondsBetween == 0 && !AskAll()) return;
+    if (second % kSecondsBetween == 1 && !AskAll()) return;
   }
+  if (stop_requested()) return;
+  // The back end's permissions come with the start: silence must not keep them away.
+  if (!env_->session_->viewer().uuid.empty()) return env_->session_->PostStart();
+  LogError(LOG_QMF, "[{}] The viewer does not name its device", kTag);
+  ObjEvent event;
+  SendSignal("Exit", &event, false);
 }
 
 bool CClientInfo::AskAll() {
@@ -66,7 +73,8 @@ void CClientInfo::HandleClientInfo(const CommandMsg& answer) {
       LogInfo(LOG_QMF, "[{}] UUID = {}", kTag, text);
       session->UpdateViewer([&text](ViewerInfo& viewer) { viewer.uuid = text; });
       Stop();
-      return session->SetStarted(true);
+      if (!named_.exchange(true)) session->PostStart();
+      return;
     case APP_VERSION:
       LogInfo(LOG_QMF, "[{}] Version = {}", kTag, text);
       return session->UpdateViewer([&text](ViewerInfo& viewer) { viewer.version = text; });

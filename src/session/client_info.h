@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -14,17 +16,21 @@
 /// Asks the viewer who it is, on a thread "CClientInfo" that asks three times in 21 s at most,
 /// and stores the answers in the session's record.
 ///
-/// The answer that names its device begins the session for the back end.
+/// The answer that names its device begins the session for the back end. Without one, the device
+/// that the request for the session named does; a viewer that never named any is reported as
+/// "Exit".
 class CClientInfo : public CBaseObj, public CBaseThread {
  public:
   /// wparam of the questions and answers.
   enum Item : uint32_t { DEVICE = 0, APP_VERSION = 2, QLID = 8, DISPLAY_NAME = 9 };
 
-  CClientInfo(CBaseObj* parent, std::shared_ptr<CEnvData> env);
+  /// `second`: a shorter one saves tests the waiting.
+  CClientInfo(CBaseObj* parent, std::shared_ptr<CEnvData> env,
+              std::chrono::milliseconds second = std::chrono::seconds(1));
   ~CClientInfo() override;
 
   /// One answer, on the thread that read it: a viewer may send on the tunnel and on the relay at
-  /// once. Blocks for the report of the start.
+  /// once.
   void HandleClientInfo(const CommandMsg& answer);
 
  protected:
@@ -38,7 +44,9 @@ class CClientInfo : public CBaseObj, public CBaseThread {
   std::string AddQlidPart(const CommandMsg& answer);
 
   const std::shared_ptr<CEnvData> env_;
-  std::mutex mutex_;  // guards what follows
+  const std::chrono::milliseconds second_;
+  std::atomic<bool> named_ = false;  // the viewer has named its device
+  std::mutex mutex_;                 // guards what follows
   uint16_t qlid_part_count_ = 0;
   std::map<uint16_t, std::string> qlid_parts_;
 };

@@ -5,6 +5,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/test_eventually.h"
 #include "session/client_info.h"
 #include "session/cmd_channel_receiver.h"
 #include "session/socket_manager.h"
@@ -97,17 +98,37 @@ struct Backend : SessionLinks {
   std::atomic<int> reports = 0;
 };
 
-TEST_F(CommandChannelTest, AsksTheViewerUntilItNamesItsDevice) {
-  auto backend = std::make_shared<Backend>();
-  SessionMgr& table = SessionMgr::Instance();
-  table.SetExecutor(std::make_shared<BoostAsio>("POOL", 1));
-  table.SetLinks(backend);
-  auto env = std::make_shared<CEnvData>();
-  env->command_channel_ = true;
-  env->session_ = table.CreateSession(6, SESSION_REMOTE, 0, "", true, false);
-  CSocketManager sockets;
-  ASSERT_EQ(sockets.Attach(env, viewer_.stream), 0);
+class ClientInfoTest : public CommandChannelTest {
+ protected:
+  ClientInfoTest() {
+    SessionMgr& table = SessionMgr::Instance();
+    table.SetExecutor(std::make_shared<BoostAsio>("POOL", 1));
+    table.SetLinks(backend);
+    env->command_channel_ = true;
+    env->session_ = table.CreateSession(6, SESSION_REMOTE, 0, "", true, false);
+    EXPECT_EQ(sockets_.Attach(env, viewer_.stream), 0);
+  }
+  ~ClientInfoTest() override { SessionMgr::Instance().DeleteSession(env->session_->handle()); }
 
+  const std::shared_ptr<Backend> backend = std::make_shared<Backend>();
+  const std::shared_ptr<CEnvData> env = std::make_shared<CEnvData>();
+
+ private:
+  CSocketManager sockets_;
+};
+
+TEST_F(ClientInfoTest, ASilentViewerIsReportedOrLeaves) {
+  for (const char* device : {"known", ""}) {
+    env->session_->UpdateViewer([device](ViewerInfo& viewer) { viewer.uuid = device; });
+    CClientInfo info(environment_.get(), env, 10ms);
+    info.Start();
+    EXPECT_EQ(info.Join(10000), 0);
+    EXPECT_TRUE(Eventually([this] { return backend->reports == 1; }));
+    EXPECT_EQ(environment_->WaitForExit(), !*device) << device;
+  }
+}
+
+TEST_F(ClientInfoTest, AsksTheViewerUntilItNamesItsDevice) {
   auto info = std::make_shared<CClientInfo>(environment_.get(), env);
   info->Start();
   for (uint32_t item : {2, 8, 9, 0}) {
@@ -139,10 +160,9 @@ TEST_F(CommandChannelTest, AsksTheViewerUntilItNamesItsDevice) {
   answer(0, "AB-1");
   answer(0, "AB-1");
   EXPECT_EQ(info->Join(5000), 0);
-  EXPECT_EQ(backend->reports, 1);
+  EXPECT_TRUE(Eventually([this] { return backend->reports == 1; }));
   EXPECT_EQ(env->session_->viewer().uuid, "ab-1");
   EXPECT_EQ(env->session_->viewer().qlid, "ann@home");
-  table.DeleteSession(env->session_->handle());
 }
 
 TEST_F(CommandChannelTest, SocketsFollowTheFeatures) {

@@ -1,6 +1,7 @@
 #include "sessiontable/session.h"
 
 #include <algorithm>
+#include <boost/asio/post.hpp>
 #include <exception>
 
 #include "backend/backend_api.h"
@@ -134,10 +135,17 @@ SessionPermission Session::permission() const {
   return permission_;
 }
 
+void Session::PostStart() {
+  boost::asio::post(pool_->context(), [weak = weak_from_this()] {
+    if (auto live = weak.lock()) live->SetStarted(true);
+  });
+}
+
 void Session::SetStarted(bool started) {
   {
     std::lock_guard lock(mutex_);
-    if (started_ == started) return;
+    if (!started) over_ = true;
+    if (started_ == started || (started && over_)) return;
     started_ = started;
     if (started) {
       if (viewer_.type == kUnknownViewer) viewer_.type = kUnknownViewerReported;

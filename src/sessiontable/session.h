@@ -145,6 +145,8 @@ class Session : public std::enable_shared_from_this<Session> {
   void SetAdmitted(bool admitted) { admitted_ = admitted; }
   /// Reports the start or the end, once each.
   void SetStarted(bool started);
+  /// Reports the start on the session pool.
+  void PostStart();
   /// Whole seconds from creation to now or to the end, at least 1.
   int64_t GetDuration() const;
 
@@ -201,6 +203,7 @@ class Session : public std::enable_shared_from_this<Session> {
   std::string start_token_;
   ChatTranscript transcript_;
   SessionPermission permission_;
+  bool over_ = false;  // a start that comes late is none
   uint64_t interval_ = 300;
   uint64_t max_duration_ = 0;  // 0: no limit
   boost::asio::steady_timer report_timer_;
