@@ -6,7 +6,7 @@
 #include "base/obj_mgr.h"
 
 namespace {
-constexpr size_t kOwnThreadQueueLimit = 256;
+constexpr size_t kQueueLimit = 256;
 }
 
 CBaseObj::CBaseObj(CBaseObj* parent) { id_ = CObjMgr::Instance().Add(this, parent); }
@@ -19,7 +19,14 @@ void CBaseObj::PostEvent(ObjEvent* event, bool async) {
     return;
   }
   std::lock_guard lock(queue_mutex_);
-  if (own_thread_ && queue_.size() >= kOwnThreadQueueLimit) queue_.pop_front();
+  const auto queued = std::find_if(queue_.begin(), queue_.end(), [event](const ObjEvent& other) {
+    return event->latest && other.type == event->type;
+  });
+  if (queued != queue_.end()) {
+    *queued = *event;
+    return;
+  }
+  if (queue_.size() >= kQueueLimit) queue_.pop_front();
   queue_.push_back(*event);
   has_events_ = true;
 }

@@ -17,6 +17,7 @@ struct ObjEvent {
   int32_t arg = 0;
   uint64_t data = 0;
   uint8_t flag = 0;
+  bool latest = false;  // takes the place of one of its type that is still queued
 };
 
 /// An object that receives events, synchronously on the sender's thread or
@@ -33,8 +34,8 @@ class CBaseObj : public virtual SharedObject {
   explicit CBaseObj(CBaseObj* parent = nullptr);
   ~CBaseObj() override;
 
-  /// async: appends a copy to this object's queue. Otherwise runs HandleEvent
-  /// now, on the caller's thread.
+  /// async: appends a copy to this object's queue, which keeps the newest 256.
+  /// Otherwise runs HandleEvent now, on the caller's thread.
   virtual void PostEvent(ObjEvent* event, bool async);
   /// Handles the oldest queued event on the calling thread, if there is one.
   /// Returns whether there was one.
@@ -54,7 +55,7 @@ class CBaseObj : public virtual SharedObject {
   void SendToChildren(ObjEvent* event, bool async);
 
   /// true: this object's own thread calls ProcessEvent; the dispatcher leaves its
-  /// queue alone, which then keeps the newest 256 events only.
+  /// queue alone.
   void SetOwnThread(bool own);
 
   uint64_t id() const { return id_; }

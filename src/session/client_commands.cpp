@@ -73,20 +73,24 @@ void CEnvironmentMgr::HandleClientCommand(const CommandMsg& command) {
 void CEnvironmentMgr::HandleClientRequest(const CommandMsg& command) {
   const uint32_t value = command.lparam;
   const auto apply = [this, value](const char* setting, SessionEvent type, const char* signal) {
-    Registry::Instance().WriteBool(setting, value != 0);
-    ObjEvent event = {.type = type, .flag = value != 0};
+    Registry& registry = Registry::Instance();
+    if (registry.HasKey(setting) && registry.ReadBool(setting) == (value != 0)) return;
+    registry.WriteBool(setting, value != 0);
+    ObjEvent event = {.type = type, .flag = value != 0, .latest = true};
     SendSignal(signal, &event, true);
   };
   switch (command.wparam) {
     case CLIENT_REQ_DISPLAY: {
       LogDebug(LOG_OBJ, "[{}] CLIENT_REQ_TYPE_DISPLAY = {}", kTag, value);
-      ObjEvent event = {.type = EVENT_SWITCH_MONITOR_TO, .arg = static_cast<int32_t>(value)};
+      ObjEvent event = {
+          .type = EVENT_SWITCH_MONITOR_TO, .arg = static_cast<int32_t>(value), .latest = true};
       return PostEvent(&event, true);
     }
     case CLIENT_REQ_BLANK_SCREEN:
       LogDebug(LOG_OBJ, "[{}] CLIENT_REQ_TYPE_BLANK_SCREEN = {}", kTag, value);
       return apply("BlankScreen", EVENT_APPLY_BLANK_SCREEN, "SyncBlankScreen");
     case CLIENT_REQ_LOCK_INPUT:
+      if (!env_->remote_control_) return;
       LogDebug(LOG_OBJ, "[{}] CLIENT_REQ_TYPE_LOCK_INPUT = {}", kTag, value);
       return apply("LockKBMS", EVENT_APPLY_INPUT_LOCK, "SyncKBMS");
     case CLIENT_REQ_SYNC_KEYBOARD_LOCK:
@@ -150,7 +154,8 @@ void CEnvironmentMgr::SyncKeyboardLocks(uint32_t locks) {
     input_->SyncKeyboardLocks((locks & CAPS_LOCK) != 0, (locks & NUM_LOCK) != 0,
                               (locks & SCROLL_LOCK) != 0);
   }
-  ObjEvent event = {.type = EVENT_KEYBOARD_LOCKS, .arg = static_cast<int32_t>(handle())};
+  ObjEvent event = {
+      .type = EVENT_KEYBOARD_LOCKS, .arg = static_cast<int32_t>(handle()), .latest = true};
   SendSignal("SyncKbLksSessionIdx", &event, true);
 }
 

@@ -269,9 +269,13 @@ void CControlManager::EndSessions(int kind) {
   }
 }
 
+void CControlManager::PostEvent(ObjEvent* event, bool async) {
+  CBaseObj::PostEvent(event, async && event->type != EVENT_EXIT);
+}
+
 void CControlManager::HandleEvent(const ObjEvent* event) {
   const auto post_to_all = [this](SessionEvent type) {
-    ObjEvent forwarded = {.type = type};
+    ObjEvent forwarded = {.type = type, .latest = true};
     PostToOthers(forwarded, true, 0);
   };
   const auto screen = ScreenMgr::Instance();

@@ -64,6 +64,8 @@ class CControlManager : public CBaseObj {
   void DisconnectSessions(const std::vector<int64_t>& ids, int reason);
   void EndSessions(int kind);
 
+  /// The end of a session waits for nothing that viewers have asked for.
+  void PostEvent(ObjEvent* event, bool async) override;
   void HandleEvent(const ObjEvent* event) override;
   void PostToOthers(ObjEvent& event, bool queued, uint32_t session);
   void SendCommandToAll(const CommandMsg& command);

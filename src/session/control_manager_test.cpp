@@ -337,12 +337,17 @@ TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
   EXPECT_EQ(Receive(viewer, CMD_CLIPBOARD_SYNC_CONTROL).wparam, 1u);
   EXPECT_EQ(diary_.Take(), "watch directions4");
   EXPECT_FALSE(controller_->IsRemoteControlEnabledForAll());
+  Send(viewer, {.type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_LOCK_INPUT, .lparam = 1});
+  Send(viewer, {.type = CMD_KEEP_ALIVE});
+  Receive(viewer, CMD_KEEP_ALIVE);
+  EXPECT_FALSE(Registry::Instance().ReadBool("LockKBMS"));  // it may only watch
   // A display that comes back grants nothing.
   controller_->ForSession(
       0, [](CEnvironmentMgr& session) { session.UpdateFileTransferStatus(true, true); });
   EXPECT_FALSE(env->file_transfer_allowed_);
 
   Deliver("refused", 0xFD, "");
+  EXPECT_TRUE(std::filesystem::is_empty(data_->dir_.path()));
   controller_->ForSession(0, [](CEnvironmentMgr& session) { session.EnableRemoteControl(true); });
   Deliver("content", 0xFD, "");
   EXPECT_EQ(diary_.Take(), "control paste:content");
@@ -402,6 +407,8 @@ TEST_F(ControllerTest, HangingBackEndHoldsNobodyUp) {
   answer.set_text("v2");
   Send(two, answer);  // its start hangs
   ASSERT_TRUE(Eventually([this] { return back_end_->Reports(PROGRESS_START) == 2; }));
+  Send(two, {.type = CMD_KEEP_ALIVE});
+  Receive(two, CMD_KEEP_ALIVE);
   one.link->Close();  // its end hangs
   ASSERT_TRUE(Eventually([this] { return back_end_->Reports(PROGRESS_STOP) == 1; }));
 
@@ -411,6 +418,19 @@ TEST_F(ControllerTest, HangingBackEndHoldsNobodyUp) {
   controller_->DisconnectAll(DISCONNECT_BY_USER);
   EXPECT_TRUE(AllGone({&two, &three}));
   EXPECT_EQ(three.reason(), DISCONNECT_BY_USER);
+}
+
+TEST_F(ControllerTest, AFloodOfWishesDelaysNoEnd) {
+  CObjMgr::Instance().SetPassInterval(300ms);  // as in the service
+  Start();
+  TestViewer viewer;
+  ASSERT_EQ(Open(viewer), AUTH_OK);
+  for (uint32_t i = 0; i < 500; ++i) {
+    Send(viewer, {.type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_BLANK_SCREEN, .lparam = i % 2});
+    Send(viewer, {.type = CMD_CURSOR_BLENDING_CAP});
+  }
+  Send(viewer, {.type = CMD_DISCONNECT});
+  EXPECT_TRUE(AllGone({&viewer}));
 }
 
 TEST_F(ControllerTest, EndsWhatTheBackEndNames) {

@@ -168,6 +168,7 @@ bool CEnvironmentMgr::StartParts() {
     std::lock_guard lock(file_status_mutex_);
     if (SendFileTransferState(WAIT_HB)) file_status_ = WAIT_HB;
   }
+  if (!client_info_) session()->PostStart();  // nobody can be asked who he is
   services_.idle->AddSession(handle(), data_, input_);
   if (data_) PostStatus();
   return running();
@@ -253,7 +254,7 @@ void CEnvironmentMgr::PostExit() {
 }
 
 void CEnvironmentMgr::PostStatus() {
-  ObjEvent event = {.type = EVENT_SEND_STATUS};
+  ObjEvent event = {.type = EVENT_SEND_STATUS, .latest = true};
   PostEvent(&event, true);
 }
 
@@ -285,7 +286,9 @@ void CEnvironmentMgr::HandleEvent(const ObjEvent* event) {
       return HandleClientCommand(*command());
     case EVENT_FILE_PACKET:
     case EVENT_FILE_ITEM_DONE:
-      if (files_) files_->HandleEvent(*event);
+      if (files_) return files_->HandleEvent(*event);
+      if (event->type == EVENT_FILE_ITEM_DONE && event->data)
+        RemoveItem(reinterpret_cast<const char*>(event->data));
       return;
     case EVENT_SEND_COMMAND:
       if (ssize_t sent = SendCommand(*command()); sent < 0)
@@ -332,7 +335,7 @@ void CEnvironmentMgr::SwitchMonitor(int32_t id) {
   if (!screen) return;
   screen->SetActiveMonitorWithId(id);
   SwitchMonitorOfChildren();
-  ObjEvent event = {.type = EVENT_MONITOR_SWITCHED};
+  ObjEvent event = {.type = EVENT_MONITOR_SWITCHED, .latest = true};
   services_.post_to_others(event, true);
   SendMonitors(screen);
 }
@@ -343,10 +346,18 @@ void CEnvironmentMgr::SwitchMonitorOfChildren() {
   SendToChildren(&event, false);
 }
 
+std::string CEnvironmentMgr::ItemPath(const std::string& name) const {
+  return std::filesystem::path(data_->work_dir()) / std::filesystem::path(name).filename();
+}
+
+void CEnvironmentMgr::RemoveItem(const std::string& name) {
+  std::error_code ignored;
+  if (data_ && !name.empty()) std::filesystem::remove(ItemPath(name), ignored);
+}
+
 void CEnvironmentMgr::OnItemReceived(const std::string& name) {
-  namespace fs = std::filesystem;
   if (!data_ || name.empty()) return;
-  const std::string path = fs::path(data_->work_dir()) / fs::path(name).filename();
+  const std::string path = ItemPath(name);
   const uint32_t kind = ReadItemKind(path);
   LogDebug(LOG_OBJ, "[{}] FILE_TRANS_DONE file: {}, type: 0x{:x}", kTag, path, kind);
   switch (kind) {
@@ -360,12 +371,10 @@ void CEnvironmentMgr::OnItemReceived(const std::string& name) {
       HandleChat(ReadChatText(path));
       break;
     case ITEM_CLIPBOARD:
-      if (!env_->has_clipboard_) return;
       ReceiveClipboard(path);
       break;
   }
-  std::error_code ignored;
-  fs::remove(path, ignored);
+  RemoveItem(name);
 }
 
 void CEnvironmentMgr::SendStatus() {

@@ -105,6 +105,8 @@ class CEnvironmentMgr : public CBaseObj {
   void SwitchMonitor(int32_t id);
   int32_t NextMonitor() const;
   void OnItemReceived(const std::string& name);
+  std::string ItemPath(const std::string& name) const;
+  void RemoveItem(const std::string& name);
   void SendStatus();
   void PostStatus();
 
