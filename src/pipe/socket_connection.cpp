@@ -61,7 +61,7 @@ bool SocketConnection::CheckUnused(SocketEvent* owner) const {
 }
 
 bool SocketConnection::ConnectAbstract(SocketEvent* owner, const std::string& path,
-                                       long receive_timeout, long connect_timeout) {
+                                       long receive_timeout, long connect_timeout, uid_t listener) {
   if (!CheckUnused(owner)) return false;
   if (path.empty() || path.size() > kLongestAbstractName) {
     LogError(LOG_QMF, "[{}] Invalid abstract socket path: \"{}\"", kTag, path);
@@ -75,8 +75,15 @@ bool SocketConnection::ConnectAbstract(SocketEvent* owner, const std::string& pa
   LogDebug(LOG_QMF, "[{}] Connect abstract socket path: \"{}\", timeout {} seconds", kTag, path,
            connect_timeout);
   AbstractAddress address(path);
-  return ConnectSocket(socket, address.get(), address.size, connect_timeout) &&
-         StartReading(owner, std::move(socket), receive_timeout);
+  if (!ConnectSocket(socket, address.get(), address.size, connect_timeout)) return false;
+  ucred peer{};
+  socklen_t size = sizeof peer;
+  if (getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0 ||
+      peer.uid != listener) {
+    LogError(LOG_QMF, "[{}] \"{}\" belongs to user {}", kTag, path, peer.uid);
+    return false;
+  }
+  return StartReading(owner, std::move(socket), receive_timeout);
 }
 
 bool SocketConnection::Connect(SocketEvent* owner, const std::string& host, uint16_t port,

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include <atomic>
 #include <cstdint>
 #include <string>
@@ -31,9 +33,10 @@ class SocketConnection {
   SocketConnection(const SocketConnection&) = delete;
   SocketConnection& operator=(const SocketConnection&) = delete;
 
-  /// Time-outs in seconds. The second one bounds the connecting and every later send.
+  /// Time-outs in seconds. The second one bounds the connecting and every later send. Any program
+  /// can take an abstract name first: only one of `listener` is spoken to.
   bool ConnectAbstract(SocketEvent* owner, const std::string& path, long receive_timeout,
-                       long connect_timeout);
+                       long connect_timeout, uid_t listener);
   bool Connect(SocketEvent* owner, const std::string& host, uint16_t port, long receive_timeout,
                long connect_timeout);
   /// Takes over a connected socket.
@@ -44,6 +47,8 @@ class SocketConnection {
   bool Send(const void* data, size_t length, int flags);
   /// Ends the connection; from any thread, as often as one likes.
   void Close();
+  /// Whether it was made, and neither side has ended it.
+  bool connected() const { return socket_ && !stop_; }
 
  private:
   bool CheckUnused(SocketEvent* owner) const;

@@ -67,7 +67,8 @@ TEST(SocketConnection, CutsTheStreamIntoFrames) {
     Listener listener(UniqueName(kLongestAbstractName));
     Owner owner;
     SocketConnection connection;
-    ASSERT_TRUE(connection.ConnectAbstract(&owner, UniqueName(kLongestAbstractName), 0, 5));
+    ASSERT_TRUE(
+        connection.ConnectAbstract(&owner, UniqueName(kLongestAbstractName), 0, 5, geteuid()));
     {
       UniqueFd program = listener.Accept();
       ASSERT_EQ(write(program.get(), test.stream.data(), test.stream.size()),
@@ -80,13 +81,16 @@ TEST(SocketConnection, CutsTheStreamIntoFrames) {
 TEST(SocketConnection, RefusesBadNamesAndMayTryAgain) {
   Owner owner;
   SocketConnection connection;
-  EXPECT_FALSE(connection.ConnectAbstract(nullptr, "x", 0, 5));
-  EXPECT_FALSE(connection.ConnectAbstract(&owner, "", 0, 5));
-  EXPECT_FALSE(connection.ConnectAbstract(&owner, UniqueName(kLongestAbstractName + 1), 0, 5));
-  EXPECT_FALSE(connection.ConnectAbstract(&owner, UniqueName(50), 0, 5));  // nobody listens
+  EXPECT_FALSE(connection.ConnectAbstract(nullptr, "x", 0, 5, geteuid()));
+  EXPECT_FALSE(connection.ConnectAbstract(&owner, "", 0, 5, geteuid()));
+  EXPECT_FALSE(
+      connection.ConnectAbstract(&owner, UniqueName(kLongestAbstractName + 1), 0, 5, geteuid()));
+  EXPECT_FALSE(
+      connection.ConnectAbstract(&owner, UniqueName(50), 0, 5, geteuid()));  // nobody listens
   Listener listener(UniqueName(50));
-  EXPECT_TRUE(connection.ConnectAbstract(&owner, UniqueName(50), 0, 5));
-  EXPECT_FALSE(connection.ConnectAbstract(&owner, UniqueName(50), 0, 5));
+  EXPECT_FALSE(connection.ConnectAbstract(&owner, UniqueName(50), 0, 5, geteuid() + 1));
+  EXPECT_TRUE(connection.ConnectAbstract(&owner, UniqueName(50), 0, 5, geteuid()));
+  EXPECT_FALSE(connection.ConnectAbstract(&owner, UniqueName(50), 0, 5, geteuid()));
   connection.Close();
   EXPECT_EQ(owner.EventsToTheEnd(), "error -1");
   EXPECT_FALSE(connection.Send("x", 1, 0));
@@ -96,7 +100,7 @@ TEST(SocketConnection, SendsMoreThanTheSocketHolds) {
   Listener listener(UniqueName(50));
   Owner owner;
   SocketConnection connection;
-  ASSERT_TRUE(connection.ConnectAbstract(&owner, UniqueName(50), 0, 5));
+  ASSERT_TRUE(connection.ConnectAbstract(&owner, UniqueName(50), 0, 5, geteuid()));
   UniqueFd program = listener.Accept();
   std::string data(5 << 20, 'x');
   std::thread sender([&] { EXPECT_TRUE(connection.Send(data.data(), data.size(), 0)); });
