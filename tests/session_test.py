@@ -19,13 +19,17 @@ sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
 from backend import SILENT  # noqa: E402
 from recording import Recording  # noqa: E402
 from relay import LinkClosed  # noqa: E402
-from viewer import COMMANDS, DATA_CHANNEL, UNICODE_KEYS, VIDEO, Link, Session, Viewer  # noqa: E402
+import voice  # noqa: E402
+from viewer import (  # noqa: E402
+    COMMANDS, DATA_CHANNEL, MIC, UNICODE_KEYS, VIDEO, Link, Session, Viewer)
 
 PROGRAM_DIR, BUILD_DIR = map(pathlib.Path, sys.argv[1:3])
 
 ENTER = (0x0D, 0x1C)
 ADMITTED, REFUSED, REFUSED_BY_USER, WRONG_ACCOUNT = 0, 1, 9, 12
 BY_BACKEND = 3  # a reason to end a session
+MICROPHONE = 27  # the command, and its states
+MICROPHONE_TAKEN, MICROPHONE_OFFERED, MICROPHONE_WANTED, MICROPHONE_READY = range(4)
 
 
 class SessionTest:
@@ -240,6 +244,35 @@ class Daemon(SessionTest, unittest.TestCase):
             self.assertEqual(session.result, result)
             session.link.close()
         self.assertNotIn(Desktop.PASSWORD, self.host.log() + self.host.log("qms"))
+
+    def test_the_viewers_voice_is_recorded(self):
+        usual = self.cloud.backend.answers["POST /session"]
+        self.addCleanup(self.cloud.backend.answers.update, {"POST /session": usual})
+        self.cloud.backend.answers["POST /session"] = lambda request: {
+            **usual(request), "commands": {"aggregate_permission": "21"}}
+        session = self.open()
+        other = self.open("other")
+        self.assertTrue(wait_for(lambda: session.microphone == other.microphone == MICROPHONE_OFFERED))
+        session.command(MICROPHONE, MICROPHONE_WANTED)
+        self.assertEqual(session.link.recv(MIC, 8), bytes.fromhex("0000bb80001003c0"))
+        self.assertTrue(wait_for(lambda: session.microphone == MICROPHONE_READY))
+        self.assertTrue(wait_for(lambda: other.microphone == MICROPHONE_TAKEN))
+
+        recorder = self.scene.desktop.spawn("parec", "--format=s16le", "--rate=48000",
+                                            "--channels=1", "voice")
+        begin = time.monotonic()
+        for number, packet in enumerate(voice.packets(150)):
+            time.sleep(max(0, begin + number * 0.02 - time.monotonic()))
+            session.link.send(MIC, packet)
+        recorder.terminate()
+        recorder.wait()
+        recording = (self.scene.desktop.home / "voice").read_bytes()
+        self.assertGreater(voice.unbroken_seconds(recording), 2)
+
+        session.end()
+        self.assertTrue(wait_for(lambda: other.microphone == MICROPHONE_OFFERED))
+        self.assertFalse((self.scene.desktop.runtime / "quillmere-pipe-source.in").exists())
+        other.end()
 
 
 class OnDemandEdition(SessionTest, unittest.TestCase):

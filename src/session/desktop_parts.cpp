@@ -3,6 +3,7 @@
 #include "datachannel/data_ch_receiver.h"
 #include "input/input.h"
 #include "media/media_mgr.h"
+#include "media/mic_mgr.h"
 
 namespace {
 
@@ -33,14 +34,18 @@ class InputPart : public SessionInput {
 class MediaPart : public SessionMedia {
  public:
   explicit MediaPart(const SessionContext& context)
-      : media_(std::make_shared<CMediaMgr>(context.session, context.env)) {}
+      : media_(std::make_shared<CMediaMgr>(context.session, context.env)),
+        microphone_(CMicMgr::Create(context.pool, context.env)) {}
 
   bool Init() { return media_->Init() == 0; }
   bool Start() override {
     media_->Start();
     return true;
   }
-  void Stop() override { media_->Stop(); }
+  void Stop() override {
+    media_->Stop();
+    microphone_->Stop();
+  }
   CBaseObj& events() override { return *media_; }
   MediaStatus status() const override {
     const bool picture = media_->GetCursorBlendingCap().has_value();
@@ -50,9 +55,12 @@ class MediaPart : public SessionMedia {
             .fps_class = media_->GetFpsClass()};
   }
   bool CanBlendCursor() const override { return media_->GetCursorBlendingCap().value_or(false); }
+  void InitRemoteMic() override { microphone_->InitRemoteMic(); }
+  void EnableRemoteMic(bool on) override { microphone_->EnableRemoteMic(on); }
 
  private:
   const std::shared_ptr<CMediaMgr> media_;
+  const std::shared_ptr<CMicMgr> microphone_;
 };
 
 class DataChannelPart : public SessionDataChannel {

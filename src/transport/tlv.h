@@ -8,7 +8,8 @@
 ///   tag (1 byte) | 0 | payload length (u16, little-endian, 1 to 65535) | payload
 ///
 /// The tag names the channel. A channel's bytes are the payloads of its frames joined in
-/// the order of arrival; frame borders mean nothing to its reader.
+/// the order of arrival; frame borders mean nothing to its reader. Only on TLV_MIC each frame is a
+/// packet, which is read by itself.
 enum TLV_TAG : uint8_t {
   TLV_ZEPAMSG = 0x20,  // channel requests, admission and their answers
   TLV_CONTROL = 0x21,  // viewer's input

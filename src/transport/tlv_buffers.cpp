@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstring>
+#include <deque>
 
 #include "base/base_thread.h"
 #include "base/logger.h"
@@ -38,14 +39,17 @@ size_t GrowthStep(TLV_TAG tag) {
 
 /// One contiguous block; the queued bytes lie between read and write.
 struct TlvBuffers::Queue {
-  explicit Queue(size_t growth_step) : step(growth_step) {}
+  explicit Queue(TLV_TAG tag) : step(GrowthStep(tag)), keeps_packets(tag == TLV_MIC) {}
 
   size_t size() const { return write - read; }
+  /// How much a reader may take at once.
+  size_t next() const { return packets.empty() ? size() : packets.front(); }
 
   void Append(const void* data, size_t count) {
     if (capacity - write < count) MakeRoom(count);
     std::memcpy(block.get() + write, data, count);
     write += count;
+    if (keeps_packets) packets.push_back(count);
   }
 
   void MakeRoom(size_t count) {
@@ -66,21 +70,26 @@ struct TlvBuffers::Queue {
   void Drop(size_t count) {
     read += count;
     if (read == write) read = write = 0;
+    if (packets.empty()) return;
+    packets.front() -= count;
+    if (packets.front() == 0) packets.pop_front();
   }
 
   const size_t step;
+  const bool keeps_packets;
   std::mutex mutex;  // guards everything below
   std::condition_variable arrived;
   std::unique_ptr<std::byte[]> block;
   size_t capacity = 0;
   size_t read = 0;
   size_t write = 0;
+  std::deque<size_t> packets;  // their sizes, where packets are kept apart
 };
 
 TlvBuffers::TlvBuffers() {
   // What every viewer sends; other tags get their queue, with a log line, when they are used.
   for (TLV_TAG tag : {TLV_ZEPAMSG, TLV_CONTROL, TLV_VIDEO1, TLV_CMD_C2S, TLV_DATA_C2S, TLV_FILE}) {
-    queues_[tag] = std::make_unique<Queue>(GrowthStep(tag));
+    queues_[tag] = std::make_unique<Queue>(tag);
   }
 }
 
@@ -91,7 +100,7 @@ TlvBuffers::Queue& TlvBuffers::Get(TLV_TAG tag) {
   auto& queue = queues_[static_cast<uint8_t>(tag)];
   if (!queue) {
     LogError(LOG_OBJ, "[{}] Creating {} buffer", "TlvBuffers", TlvTagName(tag));
-    queue = std::make_unique<Queue>(GrowthStep(tag));
+    queue = std::make_unique<Queue>(tag);
   }
   return *queue;
 }
@@ -129,7 +138,7 @@ size_t TlvBuffers::Read(TLV_TAG tag, void* buffer, size_t size, bool allow_parti
     }
   }
   if (queue.size() < size && !allow_partial) return 0;
-  size = std::min(size, queue.size());
+  size = std::min(size, queue.next());
   if (size == 0) return 0;
   std::memcpy(buffer, queue.block.get() + queue.read, size);
   if (!peek) {

@@ -21,7 +21,7 @@ class TlvBuffers {
   void Write(TLV_TAG tag, const void* data, size_t size);
   /// Copies up to `size` queued bytes and takes them, unless `peek`. While the queue is empty it
   /// waits `timeout` seconds (0: not at all, -1: without limit). Without `allow_partial` it
-  /// gives `size` bytes or none. 0: nothing was read.
+  /// gives `size` bytes or none. 0: nothing was read. Never more than one packet of TLV_MIC.
   size_t Read(TLV_TAG tag, void* buffer, size_t size, bool allow_partial, bool peek, int timeout);
   size_t Size(TLV_TAG tag);
   void Cancel();

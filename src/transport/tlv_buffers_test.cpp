@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cstring>
 #include <future>
 #include <string>
 #include <thread>
@@ -30,6 +31,16 @@ TEST(TlvBuffers, JoinsPayloadsIntoOneStreamForEachTag) {
   EXPECT_EQ(Read(buffers, TLV_CONTROL, 64), "rld");
   EXPECT_EQ(buffers.Size(TLV_CONTROL), 0u);
   EXPECT_EQ(Read(buffers, TLV_MIC, 64), "other");
+}
+
+TEST(TlvBuffers, KeepsPacketsOfSoundApart) {
+  TlvBuffers buffers;
+  for (const char* packet : {"first", "second", "third"})
+    buffers.Write(TLV_MIC, packet, strlen(packet));
+  EXPECT_EQ(Read(buffers, TLV_MIC, 64), "first");
+  EXPECT_EQ(Read(buffers, TLV_MIC, 3), "sec");
+  EXPECT_EQ(Read(buffers, TLV_MIC, 64), "ond");
+  EXPECT_EQ(Read(buffers, TLV_MIC, 64), "third");
 }
 
 TEST(TlvBuffers, KeepsEveryByteWhileItsBlockGrowsAndMoves) {

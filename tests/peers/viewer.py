@@ -158,6 +158,7 @@ class Session:
         self.features = features
         self.session_id = None  # the back end's, once the session has started
         self.reason = None  # why the host ended it
+        self.microphone = None  # its state, as the host last told it
         self.alive = True
 
     def admit(self, capabilities=None):
@@ -198,6 +199,8 @@ class Session:
                 elif kind == 18:
                     high, low = struct.unpack("<2I", message[12:20])
                     self.session_id = high << 32 | low
+                elif kind == 27:
+                    self.microphone = first
                 elif kind == 7:
                     self.reason = first
                     self.alive = False
