@@ -48,3 +48,8 @@ std::string ItemHeader(ItemFileKind kind, uint32_t length);
 /// Returns its path; empty, and nothing is left behind, when it could not be written.
 std::string WriteItemFile(const char* name, ItemFileKind kind, bool omit_zero_block,
                           std::string_view payload);
+
+/// A line of a chat travels as an item of its own, in both directions: the header, which counts
+/// the whole file, the text and a NUL. The path is empty when it could not be written.
+std::string WriteChatItem(const std::string& text);
+std::string ReadChatItem(const std::string& path);

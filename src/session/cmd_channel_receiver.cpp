@@ -2,7 +2,6 @@
 
 #include "base/logger.h"
 #include "relay/relay_connection.h"
-#include "sessiontable/command_msg.h"
 
 namespace {
 
@@ -15,6 +14,33 @@ const char* TransportName(const socket_stream_virtual& stream) {
 }
 
 }  // namespace
+
+const char* ReadCommands(socket_stream_virtual& stream, std::chrono::seconds silence_limit,
+                         const std::function<bool()>& stopped,
+                         const std::function<bool(CommandMsg&)>& handle) {
+  using std::chrono::steady_clock;
+  const auto lost = [&stream](const char* reason) {
+    LogError(LOG_QMF, "[{}] [{}] {}", kTag, TransportName(stream), reason);
+    return reason;
+  };
+  auto last_command = steady_clock::now();
+  while (!stopped()) {
+    CommandMsg command;
+    const ssize_t count = stream.recv_tlv(TLV_CMD_C2S, &command, sizeof command, 1);
+    if (count < 0) return lost("Disconnected");
+    if (count == 0) {
+      if (steady_clock::now() - last_command > silence_limit) return lost("Timeout");
+      continue;
+    }
+    last_command = steady_clock::now();
+    if (command.plugin != 0) continue;
+    if (command.type == CMD_KEEP_ALIVE)
+      stream.send_tlv(TLV_CMD_S2C, &command, sizeof command);
+    else if (!handle(command))
+      break;
+  }
+  return nullptr;
+}
 
 CCmdChannelReceiver::CCmdChannelReceiver(CBaseObj* parent,
                                          std::shared_ptr<socket_stream_virtual> stream,
@@ -29,33 +55,15 @@ CCmdChannelReceiver::~CCmdChannelReceiver() {
 }
 
 void CCmdChannelReceiver::Run() {
-  using std::chrono::steady_clock;
   if (!stream_) return LogError(LOG_QMF, "[{}] No connection", kTag);
   SetThreadName("CmdChReceiver");
-  auto last_command = steady_clock::now();
-  while (!stop_requested()) {
-    CommandMsg command;
-    const ssize_t count = stream_->recv_tlv(TLV_CMD_C2S, &command, sizeof command, 1);
-    if (count < 0) return ReportExit("Disconnected");
-    if (count == 0) {
-      if (steady_clock::now() - last_command > silence_limit_) return ReportExit("Timeout");
-      continue;
-    }
-    last_command = steady_clock::now();
-    if (command.plugin != 0) continue;
-    if (command.type == CMD_KEEP_ALIVE) {
-      stream_->send_tlv(TLV_CMD_S2C, &command, sizeof command);
-      continue;
-    }
+  const auto handle = [this](CommandMsg& command) {
     const bool leaves = command.type == CMD_DISCONNECT;
     ObjEvent event = {.type = kCommandEvent, .data = reinterpret_cast<uintptr_t>(&command)};
     SendSignal("ToEnvMgr", &event, false);
-    if (leaves) return;
-  }
-}
-
-void CCmdChannelReceiver::ReportExit(const char* reason) {
-  LogError(LOG_QMF, "[{}] [{}] {}", kTag, TransportName(*stream_), reason);
+    return !leaves;
+  };
+  if (!ReadCommands(*stream_, silence_limit_, [this] { return stop_requested(); }, handle)) return;
   ObjEvent event;
   SendSignal("Exit", &event, false);
 }

@@ -91,7 +91,6 @@ class TestFiles : public TestPart<SessionFiles> {
   using TestPart::TestPart;
   void SetUser(const std::string&, bool) override {}
   void HandleEvent(const ObjEvent&) override {}
-  void ChangeOwner(const std::string& path) override { script_.diary.Add("own:" + path); }
   void OnFileTransferred(const std::string& path, int missing) override {
     script_.diary.Add(fmt::format("{}:{}", path, missing));
   }
@@ -391,9 +390,6 @@ TEST_F(SessionPartsTest, AnswersRequestsForFileChannels) {
   EXPECT_FALSE(controller_->AddRemoteFTCRequest(0, 3, "x", nullptr, 0));
   EXPECT_FALSE(controller_->AddRemoteFTCRequest(id, 3, R"({"request":"usbData"})", nullptr, 0));
   EXPECT_EQ(diary_.Take(), "action0:" + close + " action3:x");
-  transfers_->events_.finished(id, {.direction = 1, .result = 1, .path = "/f"});
-  transfers_->events_.finished(id, {.direction = 2, .result = 1, .path = "/f"});
-  EXPECT_EQ(diary_.Take(), "own:/f");
 }
 
 TEST_F(ControllerTest, HangingBackEndHoldsNobodyUp) {

@@ -2,13 +2,12 @@
 
 #include <boost/asio/post.hpp>
 #include <filesystem>
-#include <fstream>
 #include <system_error>
 
-#include "base/byte_reader.h"
 #include "base/identity.h"
 #include "base/logger.h"
 #include "capture/screen_mgr.h"
+#include "datachannel/data_ch_process.h"
 #include "desktop/active_session_monitor.h"
 
 namespace {
@@ -16,33 +15,6 @@ namespace {
 constexpr char kTag[] = "Environ";
 constexpr int kJoinLimit = 3000;  // ms
 constexpr uint16_t kHighestFps = 20;
-
-constexpr size_t kItemKindOffset = 8;
-constexpr size_t kLongestChatItem = 1 << 20;
-
-/// The beginning of the file, at most `limit` bytes.
-std::string ReadFile(const std::string& path, size_t limit) {
-  std::ifstream file(path, std::ios::binary);
-  std::string bytes(limit, '\0');
-  file.read(bytes.data(), static_cast<std::streamsize>(limit));
-  bytes.resize(static_cast<size_t>(file.gcount()));
-  return bytes;
-}
-
-uint32_t ReadItemKind(const std::string& path) {
-  const std::string header = ReadFile(path, kItemHeaderSize);
-  ByteReader reader(header.data(), header.size());
-  reader.Skip(kItemKindOffset);
-  const uint32_t kind = reader.U32Le();
-  return reader.ok() ? kind : ITEM_UNKNOWN;
-}
-
-std::string ReadChatText(const std::string& path) {
-  const std::string item = ReadFile(path, kLongestChatItem);
-  ByteReader reader(item.data(), item.size());
-  reader.Skip(kItemHeaderSize);
-  return reader.Text();
-}
 
 bool OnGreeter() {
   return Systemd::ActiveSessionMonitor::Instance().GetActiveSession().IsGreeter();
@@ -358,7 +330,7 @@ void CEnvironmentMgr::RemoveItem(const std::string& name) {
 void CEnvironmentMgr::OnItemReceived(const std::string& name) {
   if (!data_ || name.empty()) return;
   const std::string path = ItemPath(name);
-  const uint32_t kind = ReadItemKind(path);
+  const uint32_t kind = CDataCHProcess::GetFileType(path);
   LogDebug(LOG_OBJ, "[{}] FILE_TRANS_DONE file: {}, type: 0x{:x}", kTag, path, kind);
   switch (kind) {
     case ITEM_DRAG_DROP:
@@ -368,7 +340,7 @@ void CEnvironmentMgr::OnItemReceived(const std::string& name) {
       if (drag_drop_) drag_drop_->HandleRequestFile(path);
       break;
     case ITEM_CHAT:
-      HandleChat(ReadChatText(path));
+      HandleChat(ReadChatItem(path));
       break;
     case ITEM_CLIPBOARD:
       ReceiveClipboard(path);

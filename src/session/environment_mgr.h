@@ -135,8 +135,7 @@ class CEnvironmentMgr : public CBaseObj {
   // file_requests.cpp
   void MakeTransfers();
   void OnFileStreamRequest(const std::string& json);
-  void OpenTransferChannel(const Json& request);
-  bool SendSessionRequestResponse(const std::string& json);
+  void OnNewSession(const Json& request);
   void OnFileTransferStatus(int64_t session_id, const FileTransferRecord& record);
 
   const std::shared_ptr<BoostAsio> pool_;
@@ -173,5 +172,4 @@ class CEnvironmentMgr : public CBaseObj {
   bool first_chat_pending_ = true;
   std::mutex file_status_mutex_;  // guards file_status_, also while it is sent
   FileTransferState file_status_ = DISABLE;
-  std::mutex file_stream_mutex_;  // an answer is written in two frames
 };

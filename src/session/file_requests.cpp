@@ -1,19 +1,16 @@
 #include <algorithm>
-#include <array>
 
-#include "backend/results.h"
-#include "base/byte_reader.h"
 #include "base/json.h"
 #include "base/logger.h"
 #include "base/text.h"
 #include "session/environment_mgr.h"
+#include "session/transfer_channel.h"
 #include "sessiontable/session_mgr.h"
+#include "transfer/ftc_record_reader.h"
 
 namespace {
 
 constexpr char kTag[] = "Environ";
-constexpr int kQuicVersion = 3;
-constexpr size_t kLongestAnswer = 2043;
 
 }  // namespace
 
@@ -35,7 +32,7 @@ void CEnvironmentMgr::OnFileStreamRequest(const std::string& json) {
   const auto request = ParseJson(json);
   if (!request) return LogError(LOG_OBJ, "[{}] Failed to parse a file request", kTag);
   const std::string name = JsonToString(JsonMember(*request, "request"));
-  if (name == "newSession") return OpenTransferChannel(*request);
+  if (name == "newSession") return OnNewSession(*request);
   if (name == "closeFile" || name == "cancelFile") {
     LogInfo(LOG_OBJ, "[{}] RemoteFTC: Got FTC cmd: {}, ID: {}", kTag, name,
             JsonToString(JsonMember(*request, "fileID")));
@@ -45,51 +42,17 @@ void CEnvironmentMgr::OnFileStreamRequest(const std::string& json) {
   LogError(LOG_OBJ, "[{}] RemoteFTC: Wrong File format - request {}", kTag, json);
 }
 
-void CEnvironmentMgr::OpenTransferChannel(const Json& request) {
+void CEnvironmentMgr::OnNewSession(const Json& request) {
   // It goes into requests to the back end and to the relay.
   const std::string type = LowerCase(JsonToString(JsonMember(request, "type")));
   if (!std::all_of(type.begin(), type.end(), [](char c) { return c >= 'a' && c <= 'z'; }))
     return LogError(LOG_OBJ, "[{}] Wrong type of file channel", kTag);
-  int quic_version = 0;
-  if (const Json& offered = JsonMember(request, "quicVersion"); !offered.is_null()) {
-    quic_version = JsonToInt(offered);
-    LogInfo(LOG_OBJ, "[{}] [P2P] cmd auth, client QUIC v{}", kTag, quic_version);
-  }
-  RelayInfo info(type, quic_version == kQuicVersion ? kQuicVersion : 0);
-  if (int result = services_.links->GetRelayInfo(info, UriEscape(session()->viewer().uuid));
-      result != kBackendSuccess)
-    return LogError(LOG_OBJ, "[{}] GetRelayInfo({}) failed with {}", kTag, type, result);
-  LogInfo(LOG_OBJ, "[{}] RemoteFTC: Got new session request, type = {}", kTag, type);
-
-  OrderedJson answer;
-  BuildRelayInfoJson(answer, info, true);
-  answer["request"] = "newSession";
-  // The channel may come up after this session has gone.
-  const auto on_setup = [weak = weak_from_this(), text = answer.dump()] {
-    const auto live = std::dynamic_pointer_cast<CEnvironmentMgr>(weak.lock());
-    return live && live->SendSessionRequestResponse(text);
+  // From here on this session may go at any time.
+  const auto send = [stream = file_stream_](const std::string& answer) {
+    return SendFtcText(*stream, answer);
   };
-  if (services_.links->StartChannel(info, on_setup)) return;
-  LogError(LOG_OBJ, "[{}] Failed to start new {} channel", kTag, type);
-  SendSessionRequestResponse("{}");
-}
-
-bool CEnvironmentMgr::SendSessionRequestResponse(const std::string& json) {
-  if (json.size() > kLongestAnswer) {
-    LogError(LOG_OBJ, "[{}] session request response size error, json len: {}", kTag, json.size());
-    return false;
-  }
-  std::string header;
-  PutLe(header, json.size(), 4);
-  PutLe(header, 0, 4);  // no data follows the text
-  std::lock_guard lock(file_stream_mutex_);
-  for (const std::string_view part : {std::string_view(header), std::string_view(json)}) {
-    if (ssize_t sent = file_stream_->send(part.data(), part.size()); sent <= 0) {
-      LogError(LOG_OBJ, "[{}] send() failed with {}", kTag, sent);
-      return false;
-    }
-  }
-  return true;
+  if (!OpenTransferChannel(services_.links, request, type, session()->viewer().uuid, send))
+    send("{}");
 }
 
 bool CEnvironmentMgr::AddRemoteFTCAction(int channel, const std::string& request, const void* data,
@@ -103,8 +66,6 @@ bool CEnvironmentMgr::AddRemoteFTCAction(int channel, const std::string& request
 }
 
 void CEnvironmentMgr::OnFileTransferStatus(int64_t session_id, const FileTransferRecord& record) {
-  constexpr int kUpload = 1;
-  if (record.direction == kUpload && files_) files_->ChangeOwner(record.path);
   SessionMgr::Instance().ReportFileTransfer(session_id, record);
   services_.idle->MarkFileTransfer(handle(), false);
 }

@@ -80,7 +80,6 @@ class SessionFiles : public SessionPart {
   /// EVENT_FILE_PACKET and EVENT_FILE_ITEM_DONE.
   virtual void HandleEvent(const ObjEvent& event) = 0;
   virtual void HandleCommand(const CommandMsg& /*command*/) {}
-  virtual void ChangeOwner(const std::string& path) = 0;
   virtual void OnFileTransferred(const std::string& path, int missing) = 0;
 };
 

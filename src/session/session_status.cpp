@@ -99,10 +99,7 @@ bool CEnvironmentMgr::SendFileTransferState(FileTransferState state) {
 }
 
 void CEnvironmentMgr::SendSessionID(int64_t id) {
-  CommandMsg command = {.type = CMD_SESSION_ID};
-  const uint32_t halves[] = {static_cast<uint32_t>(id >> 32), static_cast<uint32_t>(id)};
-  std::memcpy(command.data.data(), halves, sizeof halves);
-  const ssize_t sent = SendCommand(command);
+  const ssize_t sent = SendCommand(SessionIdCommand(id));
   LogDebug(LOG_OBJ, "[{}] SendSessionID({}, {}) => {}", kTag, handle(), id, sent);
 }
 

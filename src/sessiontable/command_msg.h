@@ -62,4 +62,11 @@ struct CommandMsg {
     text.substr(0, data.size() - 1).copy(data.data(), data.size() - 1);
   }
 };
+/// Tells a viewer the back end's id of its session.
+inline CommandMsg SessionIdCommand(int64_t id) {
+  CommandMsg command = {.type = CMD_SESSION_ID};
+  const uint32_t halves[] = {static_cast<uint32_t>(id >> 32), static_cast<uint32_t>(id)};
+  std::memcpy(command.data.data(), halves, sizeof halves);
+  return command;
+}
 static_assert(sizeof(CommandMsg) == 64 && std::endian::native == std::endian::little);

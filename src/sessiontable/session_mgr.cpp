@@ -1,6 +1,7 @@
 #include "sessiontable/session_mgr.h"
 
 #include <algorithm>
+#include <boost/asio/post.hpp>
 
 #include "dbus/service.h"
 
@@ -14,6 +15,8 @@ SessionMgr::SessionMgr() : links_(std::make_shared<SessionLinks>()) {}
 void SessionMgr::SetExecutor(std::shared_ptr<BoostAsio> pool) {
   std::lock_guard lock(mutex_);
   pool_.swap(pool);
+  file_reports_.reset();
+  if (pool_) file_reports_ = boost::asio::make_strand(pool_->context());
 }
 
 void SessionMgr::SetLinks(std::shared_ptr<SessionLinks> links) {
@@ -144,5 +147,8 @@ void SessionMgr::PublishRemoteSessions() {
 }
 
 void SessionMgr::ReportFileTransfer(int64_t id, const FileTransferRecord& record) {
-  if (auto session = FindSessionById(id)) session->ReportFileTransfer(record);
+  auto session = FindSessionById(id);
+  std::lock_guard lock(mutex_);
+  if (!session || !pool_) return;
+  boost::asio::post(*file_reports_, [session, record] { session->ReportFileTransfer(record); });
 }

@@ -1,12 +1,15 @@
 #pragma once
 
 #include <atomic>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/strand.hpp>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -66,6 +69,7 @@ class SessionMgr {
   /// Shows both lists on the bus.
   void PublishRemoteSessions();
 
+  /// Returns at once. One report travels at a time, so that many files do not hold up others.
   void ReportFileTransfer(int64_t id, const FileTransferRecord& record);
 
   // From the back end's policy; 0 until it came.
@@ -88,6 +92,7 @@ class SessionMgr {
   std::map<uint32_t, std::shared_ptr<Session>> sessions_;
   uint32_t next_handle_ = 1;
   std::shared_ptr<BoostAsio> pool_;
+  std::optional<boost::asio::strand<boost::asio::io_context::executor_type>> file_reports_;
   std::shared_ptr<SessionLinks> links_;
 
   std::mutex admission_mutex_;  // one remote session is counted and admitted at a time
