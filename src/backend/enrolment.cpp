@@ -1,5 +1,7 @@
 #include "backend/enrolment.h"
 
+#include <unistd.h>
+
 #include <cstdio>
 
 #include "backend/backend_api.h"
@@ -27,6 +29,25 @@ int Fail(Result result, const std::string& text, bool print) {
 bool IsAlphanumeric(char c) {
   return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
 }
+
+/// Where the device belongs. Sending a code moves it to the code's region, and a refused code
+/// must not leave it there.
+class Home {
+ public:
+  void Restore() const {
+    Registry& registry = Registry::Instance();
+    if (!region_.empty()) registry.WriteString("CloudRegion", region_);
+    if (generation_.empty())
+      registry.RemoveKey("InfraGenStatus");
+    else
+      registry.WriteString("InfraGenStatus", generation_);
+    unlink(GetRegionTablePath().c_str());  // came with the code; the next look-up gets a new one
+  }
+
+ private:
+  const std::string region_ = Registry::Instance().ReadOrStoreString("CloudRegion", "US");
+  const std::string generation_ = Registry::Instance().ReadString("InfraGenStatus");
+};
 
 std::string RegionOf(const std::string& code) {
   std::string region = "US";
@@ -123,26 +144,10 @@ void StoreSettings(const Json& data, const Json& settings, const std::string& co
   registry.WriteUint64("IdleSessionTimeout", JsonToUInt64(setting("idle_session_timeout")));
 }
 
-}  // namespace
-
-int VerifyDeployCode(std::string code, bool print, std::vector<std::string>& messages, bool reset) {
-  messages.clear();
-  if (code.empty()) return Fail(INVALID, "Deployment code is empty", print);
-  std::string strange;
-  for (char c : code)
-    if (!IsAlphanumeric(c)) strange += std::string(" '") + c + "'";
-  code = UpperCase(std::move(code));
-  if (!strange.empty())
-    return Fail(INVALID, "Deployment code contains non-alphanumeric characters:" + strange, print);
-  if (RegionOf(code) != "US" && HasRmmCode()) {
-    messages.push_back(
-        "This streamer is registered to your RMM software and cannot accept an additional login. "
-        "Please contact Quillmere support for details.");
-    return Fail(INVALID, messages.back(), print);
-  }
-
+/// Sends the code. `messages` receives the back end's own words.
+int SendCode(const std::string& code, bool print, bool reset, std::vector<std::string>& messages,
+             Json& answer) {
   uint32_t http_status = 0;
-  Json answer;
   CBackendApi().Deploy(http_status, answer, code, reset);
   if (http_status != 200)
     return Fail(UNREACHABLE, "Failed to deploy, http_status_code = " + std::to_string(http_status),
@@ -162,6 +167,33 @@ int VerifyDeployCode(std::string code, bool print, std::vector<std::string>& mes
     return Fail(REFUSED,
                 "Failed to initialize with the deployment code, result = " + std::to_string(result),
                 print);
+  return ENROLLED;
+}
+
+}  // namespace
+
+int VerifyDeployCode(std::string code, bool print, std::vector<std::string>& messages, bool reset) {
+  messages.clear();
+  if (code.empty()) return Fail(INVALID, "Deployment code is empty", print);
+  std::string strange;
+  for (char c : code)
+    if (!IsAlphanumeric(c)) strange += std::string(" '") + c + "'";
+  code = UpperCase(std::move(code));
+  if (!strange.empty())
+    return Fail(INVALID, "Deployment code contains non-alphanumeric characters:" + strange, print);
+  if (RegionOf(code) != "US" && HasRmmCode()) {
+    messages.push_back(
+        "This streamer is registered to your RMM software and cannot accept an additional login. "
+        "Please contact Quillmere support for details.");
+    return Fail(INVALID, messages.back(), print);
+  }
+
+  const Home home;
+  Json answer;
+  if (const int result = SendCode(code, print, reset, messages, answer); result != ENROLLED) {
+    home.Restore();
+    return result;
+  }
 
   // What another team or another region left behind.
   Registry::Instance().RemoveKeys({"InfraGenStatus", "CloudTeamID", "CloudTeamCode",

@@ -3,6 +3,7 @@
 #include "backend/backend_api.h"
 #include "backend/backend_host.h"
 #include "backend/cloud_fixture.h"
+#include "backend/enrolment.h"
 #include "backend/reports.h"
 
 namespace {
@@ -122,6 +123,17 @@ TEST_F(RegionLookupTest, ADeploymentCodeMovesTheDevice) {
 
   EXPECT_FALSE(LookupRegion(0, record, "ABCDEFGHIJKLXX"));
   EXPECT_EQ(registry_.ReadString("CloudRegion"), "US");
+}
+
+TEST_F(RegionLookupTest, ARefusedDeploymentCodeMovesNothing) {
+  Answer({{kEcho, kEchoAnswer}, {kTable, kTableAnswer}, {"*", {{"body", R"({"result":1})"}}}});
+  registry_.WriteString("CloudRegion", "EU");
+  registry_.WriteInt("InfraGenStatus", 0x03020002);
+  std::vector<std::string> messages;
+  EXPECT_EQ(VerifyDeployCode("ABCDEFGHIJKLJP", false, messages, true), 2);
+  EXPECT_EQ(registry_.ReadString("CloudRegion"), "EU");
+  EXPECT_EQ(registry_.ReadInt("InfraGenStatus"), 0x03020002);
+  EXPECT_FALSE(std::filesystem::exists(GetRegionTablePath()));
 }
 
 TEST_F(RegionLookupTest, AnswersOfTheLookupServiceThatAreNoTable) {
