@@ -47,12 +47,6 @@ bool HasControlCharacter(const std::string& text) {
                      [](unsigned char c) { return c < ' ' || c == 0x7F; });
 }
 
-/// A proxy's demand for credentials, in the words of older and of newer releases of curl.
-bool ProxyRefused(const std::string& error) {
-  return error.find("Received HTTP code 407 from proxy after CONNECT") != std::string::npos ||
-         error.find("CONNECT tunnel failed, response 407") != std::string::npos;
-}
-
 /// Header lines that the back end's policy asks for, and the "From" line that lists them.
 void AddCustomHeaders(std::vector<std::string>& headers) {
   const std::string setting = Registry::Instance().ReadString("CustomHttpHeader");
@@ -78,7 +72,7 @@ CBackendApi::CBackendApi(std::string access_token, std::string user, std::string
       access_token_(std::move(access_token)) {}
 
 void CBackendApi::Prepare(const Request& request) {
-  if (!ResolveBackendHost(server_id_, host_, port_, request.relay_host, region_hint_))
+  if (!ResolveBackendHost(server_id_, host_, port_, request.relay_host, region_hint_, curl_.proxy))
     LogWarning(LOG_OBJ, "[{}] Failed to lookup region", "Prepare");
   base_url_ = fmt::format("https://{}:{}", host_, port_);
 
@@ -103,19 +97,7 @@ int CBackendApi::Send(std::string& error, uint32_t& http_status, std::string& re
   std::string url = base_url_ + "/" + kBasePath + request.path;
   if (!request.query.empty()) url += "?" + request.query;
   curl_.SetUrl(std::move(url));
-  const int result = curl_.Run(error, http_status, response);
-
-  // Nobody said yet how this proxy authenticates: Basic was a guess.
-  if (!curl_.proxy.auth_scheme.empty() || !ProxyRefused(error)) return result;
-  curl_.proxy.auth_scheme = "ntlm";
-  const int retried = curl_.Run(error, http_status, response);
-  if (http_status == 200) {
-    LogInfo(LOG_OBJ, "[{}] Update proxy authentication scheme to NTLM", "Send");
-    Registry::Instance().WriteString("CloudProxyAuthScheme", "ntlm");
-  } else {
-    curl_.proxy.auth_scheme.clear();
-  }
-  return retried;
+  return curl_.Run(error, http_status, response);
 }
 
 int CBackendApi::SendApi(uint32_t& http_status, Json& answer, const Request& request) {

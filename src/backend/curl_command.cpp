@@ -16,6 +16,7 @@
 #include "base/base_thread.h"
 #include "base/logger.h"
 #include "base/process.h"
+#include "base/registry.h"
 #include "base/text.h"
 #include "base/unique_fd.h"
 
@@ -28,6 +29,7 @@ constexpr char kWriteOut[] = " http_code:%{http_code}";
 constexpr char kMask[] = "******";
 constexpr int kBodyFd = 3;  // where curl finds the body: its configuration limits a line's length
 constexpr int kInterruptPollMs = 250;
+constexpr size_t kMaxAnswer = 16 * 1024 * 1024;  // files go to "--output"
 
 std::string Quote(const std::string& text) {
   std::string quoted = "\"";
@@ -92,21 +94,23 @@ bool AddOptions(const std::string& options, std::string& config) {
   return true;
 }
 
-/// Everything until the writer is gone. False when this thread was told to stop waiting.
-bool ReadAll(int fd, std::string& text) {
+/// Everything until the writer is gone: 0. Else why not: this thread was told to stop waiting,
+/// or the writer does not come to an end.
+int ReadAll(int fd, std::string& text) {
   char buffer[4095];
   while (true) {
     pollfd readable = {fd, POLLIN, 0};
     if (poll(&readable, 1, kInterruptPollMs) <= 0) {
-      if (ThreadInterrupted()) return false;
+      if (ThreadInterrupted()) return ECANCELED;
       continue;
     }
     ssize_t size = read(fd, buffer, sizeof buffer);
-    if (size == 0) return true;
+    if (size == 0) return 0;
     if (size > 0)
       text.append(buffer, size);
     else if (errno != EINTR)
-      return true;
+      return 0;
+    if (text.size() > kMaxAnswer) return EMSGSIZE;
   }
 }
 
@@ -128,6 +132,12 @@ uint32_t TakeHttpStatus(std::string& output) {
   const int status = colon == std::string::npos ? 0 : ToNumber(output.substr(colon + 1, 3));
   output.erase(begin);
   return status > 0 ? status : 0;
+}
+
+/// A proxy's demand for credentials, in the words of older and of newer releases of curl.
+bool ProxyRefused(const std::string& error) {
+  return error.find("Received HTTP code 407 from proxy after CONNECT") != std::string::npos ||
+         error.find("CONNECT tunnel failed, response 407") != std::string::npos;
 }
 
 /// curl's error code from its message, which begins "curl: (28) ".
@@ -224,6 +234,21 @@ bool CurlCommand::Config(std::string& config) const {
 
 int CurlCommand::Run(std::string& error, uint32_t& http_status, std::string& response) {
   ChooseProxy();
+  const int result = RunOnce(error, http_status, response);
+  // Nobody said yet how this proxy authenticates: Basic was a guess.
+  if (!proxy.auth_scheme.empty() || !ProxyRefused(error)) return result;
+  proxy.auth_scheme = "ntlm";
+  const int retried = RunOnce(error, http_status, response);
+  if (http_status == 200) {
+    LogInfo(LOG_OBJ, "[{}] Update proxy authentication scheme to NTLM", "Send");
+    Registry::Instance().WriteString("CloudProxyAuthScheme", "ntlm");
+  } else {
+    proxy.auth_scheme.clear();
+  }
+  return retried;
+}
+
+int CurlCommand::RunOnce(std::string& error, uint32_t& http_status, std::string& response) {
   error.clear();
   http_status = 0;
   response.clear();
@@ -254,13 +279,13 @@ int CurlCommand::Run(std::string& error, uint32_t& http_status, std::string& res
   }
   write_end.reset();
 
-  const bool complete = ReadAll(output.get(), response);
-  if (!complete) kill(pid, SIGTERM);
+  const int failure = ReadAll(output.get(), response);
+  if (failure) kill(pid, SIGTERM);
   while (waitpid(pid, nullptr, 0) < 0 && errno == EINTR) {
   }
-  if (!complete) {
+  if (failure) {
     response.clear();
-    error = ErrnoToString(ECANCELED);
+    error = ErrnoToString(failure);
     return -1;
   }
   http_status = TakeHttpStatus(response);

@@ -51,8 +51,10 @@ class CurlCommand {
   /// The command line for a log.
   std::string GetMaskedCommand();
 
-  /// Blocks until curl has ended. 0, curl's error code, or -1 when it could not be started or
-  /// its error not be read. `http_status` is 0 without an answer.
+  /// Blocks until curl has ended. 0, curl's error code, or -1 when it could not be started, its
+  /// error not be read, or the answer was longer than 16 MiB. `http_status` is 0 without an
+  /// answer. Asks again with NTLM when the proxy refuses Basic and nobody chose that; when it
+  /// works, the settings keep it.
   int Run(std::string& error, uint32_t& http_status, std::string& response);
 
   /// This request's proxy. When it is not valid, the next run or command line fills it from
@@ -61,6 +63,7 @@ class CurlCommand {
 
  private:
   void ChooseProxy();
+  int RunOnce(std::string& error, uint32_t& http_status, std::string& response);
   std::string CommandLine(bool masked) const;
   bool Config(std::string& config) const;
 

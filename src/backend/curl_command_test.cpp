@@ -84,25 +84,28 @@ TEST_F(CurlCommandTest, AnyTextArrivesUnchanged) {
 TEST_F(CurlCommandTest, ResultsOfFailures) {
   Answer({{"GET /silent", {{"silent", true}}},
           {"GET /error", {{"status", 500}, {"body", "oops"}}},
-          {"GET /word", {{"body", "use curl for this"}}}});
+          {"GET /word", {{"body", "use curl for this"}}},
+          {"GET /endless", {{"endless", true}}}});
   struct Case {
     const char* url;
     int result;
     uint32_t http_status;
+    const char* limit = "1";
   };
   for (const Case& c : {Case{"https://a.quillmere.test/silent", 28, 0},
                         Case{"https://a.quillmere.test/error", 0, 500},
                         Case{"https://a.quillmere.test/word", -1, 200},
+                        Case{"https://a.quillmere.test/endless", -1, 0, "20"},
                         Case{"https://wrong.name/", 60, 0}, Case{"http://", 3, 0}}) {
     SCOPED_TRACE(c.url);
     CurlCommand curl;
     curl.SetUrl(c.url);
     curl.SetVerify(false);  // changes nothing
-    curl.SetOptions({"--max-time 1"});
+    curl.SetOptions({std::string("--max-time ") + c.limit});
     const Outcome outcome = Perform(curl);
     EXPECT_EQ(outcome.result, c.result) << outcome.error;
     EXPECT_EQ(outcome.http_status, c.http_status);
-    EXPECT_EQ(outcome.error.starts_with("curl"), c.result != 0);
+    EXPECT_EQ(outcome.error.empty(), c.result == 0);
   }
   SetProcessEnv("CURL_CA_BUNDLE", "/etc/ssl/certs/ca-certificates.crt");
   CurlCommand curl;

@@ -6,6 +6,7 @@
 #include "backend/backend_api.h"
 #include "backend/cloud_fixture.h"
 #include "backend/ntlm.h"
+#include "backend/region_info.h"
 #include "base/byte_reader.h"
 #include "base/text.h"
 #include "base/unique_fd.h"
@@ -139,6 +140,24 @@ TEST_F(ProxyTest, RequestsTurnToNtlmWhenNoSchemeIsConfigured) {
   EXPECT_EQ(CBackendApi().GetTeam(http_status, answer, ""), 0);
   EXPECT_EQ(JsonMember(answer, "result"), 20200);
   EXPECT_EQ(registry_.ReadString("CloudProxyAuthScheme"), "ntlm");
+}
+
+TEST_F(ProxyTest, ANewDeviceFindsItsRegionThroughTheProxy) {
+  const char* const table = R"({"result":20200,"data":{"region_code":"US",
+    "fqdn":{"api":"us.quillmere.test"}}})";
+  const char* const echo = R"({"result":20200,"data":{"token":"@last"}})";
+  Answer({{"proxy", "ntlm"}, {"GET /api/v1/regions", {{"body", table}}}, {"*", {{"body", echo}}}});
+  UseProxy("");
+  std::string address;
+  EXPECT_TRUE(CBackendApi().GetPublicIp(address, 10));
+  EXPECT_EQ(registry_.ReadString("CloudProxyAuthScheme"), "ntlm");
+
+  // The proxy under test counts, not the one in use, which is out of order.
+  registry_.RemoveKey("InfraGenStatus");
+  std::filesystem::remove(GetRegionTablePath());
+  registry_.WriteInt("CloudProxyManualServerPort", 1);
+  EXPECT_TRUE(CBackendApi().TestProxy("http", "127.0.0.1", static_cast<uint16_t>(proxy_port_),
+                                      "User", "Password"));
 }
 
 TEST_F(ProxyTest, TheProxyTestStoresTheSchemeThatWorked) {

@@ -88,11 +88,11 @@ std::string ChooseRegion(const std::string& deploy_code) {
 
 /// Finds the generation to use. Returns a host name that resolves nowhere when none may be
 /// used, else an empty text.
-std::string ChooseGeneration(uint32_t server_id, InfraGen& infra) {
+std::string ChooseGeneration(uint32_t server_id, InfraGen& infra, const ProxyInfo& proxy) {
   std::string marker;
   const bool in_range = infra.Allows(infra.current);
   if (!in_range) {
-    infra.current = DetectInfraGen(server_id, infra.oldest, infra.newest);
+    infra.current = DetectInfraGen(server_id, infra.oldest, infra.newest, proxy);
     LogInfo(LOG_OBJ, "[{}] Infra_gen probed = {}", kTag, infra.current);
     if (!infra.Allows(infra.current)) {
       LogError(LOG_OBJ, "[{}] Failed to probe infra_gen value", kTag);
@@ -147,11 +147,12 @@ bool IsValidInfraGenStatus(uint32_t status) {
 
 bool InfraGenStatusChanged(uint32_t a, uint32_t b) { return (a ^ b) >> 8 != 0; }
 
-bool InfraGenEcho(const std::string& host, uint16_t port) {
+bool InfraGenEcho(const std::string& host, uint16_t port, const ProxyInfo& proxy) {
   constexpr char tag[] = "InfraGenEcho";
   if (host.empty()) return false;
   const std::string token = UriEscape(GetServerUUID());
   CurlCommand curl;
+  curl.proxy = proxy;
   curl.SetHeaders(LookupHeaders());
   curl.SetOptions({kEchoLimit});
   curl.SetUrl(fmt::format("https://{}:{}/api/v1/echo/{}", host, port, token));
@@ -184,17 +185,18 @@ bool InfraGenEcho(const std::string& host, uint16_t port) {
   return false;
 }
 
-uint8_t DetectInfraGen(uint32_t server_id, uint8_t lower, uint8_t upper) {
+uint8_t DetectInfraGen(uint32_t server_id, uint8_t lower, uint8_t upper, const ProxyInfo& proxy) {
   for (int generation = upper; generation >= std::min(lower, upper); --generation) {
     const auto candidate = static_cast<uint8_t>(generation);
-    if (InfraGenEcho(GetLookupHost(server_id, candidate), kLookupPort)) return candidate;
+    if (InfraGenEcho(GetLookupHost(server_id, candidate), kLookupPort, proxy)) return candidate;
   }
   return 0;
 }
 
-std::string DownloadRegionTable(const std::string& host, uint16_t port) {
+std::string DownloadRegionTable(const std::string& host, uint16_t port, const ProxyInfo& proxy) {
   constexpr char tag[] = "DownloadRegionTable";
   CurlCommand curl;
+  curl.proxy = proxy;
   curl.SetHeaders(LookupHeaders());
   curl.SetOptions({fmt::format("--data \"dev_uuid={}&version={}&build_mode=official\"",
                                UriEscape(GetServerUUID()), UriEscape(GetUserAgent())),
@@ -211,7 +213,8 @@ std::string DownloadRegionTable(const std::string& host, uint16_t port) {
   return "";
 }
 
-bool LookupRegion(uint32_t server_id, RegionFqdn& record, std::string deploy_code, bool save) {
+bool LookupRegion(uint32_t server_id, RegionFqdn& record, std::string deploy_code, bool save,
+                  const ProxyInfo& proxy) {
   record = {};
   if (server_id == kGatewayServerId) return true;
 
@@ -219,7 +222,7 @@ bool LookupRegion(uint32_t server_id, RegionFqdn& record, std::string deploy_cod
   const std::string region = ChooseRegion(deploy_code);
   InfraGen infra(static_cast<uint32_t>(
       Registry::Instance().ReadInt("InfraGenStatus", static_cast<int>(kDefaultInfraGenStatus))));
-  if (std::string marker = ChooseGeneration(server_id, infra); !marker.empty()) {
+  if (std::string marker = ChooseGeneration(server_id, infra, proxy); !marker.empty()) {
     record.api = marker;
     return true;
   }
@@ -234,7 +237,7 @@ bool LookupRegion(uint32_t server_id, RegionFqdn& record, std::string deploy_cod
   const std::string host = GetLookupHost(server_id, infra.current);
   LogInfo(LOG_OBJ, "[{}] Download region table from server: {}, infra_gen = {}", kTag, host,
           infra.current);
-  const std::string table = TakeRegionTable(DownloadRegionTable(host, kLookupPort));
+  const std::string table = TakeRegionTable(DownloadRegionTable(host, kLookupPort, proxy));
   if (table.empty()) return false;
   if (save) StoreRegionTable(table);
   if (ParseRegionTable(table, record, region)) return true;

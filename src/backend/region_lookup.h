@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 
+#include "backend/proxy_settings.h"
 #include "backend/region_info.h"
 
 /// "InfraGenStatus": four generations of the back end's infrastructure in one number, from the
@@ -16,11 +17,15 @@ bool IsValidInfraGenStatus(uint32_t status);
 /// True when the two differ in more than the generation in use.
 bool InfraGenStatusChanged(uint32_t a, uint32_t b);
 
-bool InfraGenEcho(const std::string& host, uint16_t port);
+// Each request goes through `proxy`, or through the one of the settings when that is not valid.
+
+bool InfraGenEcho(const std::string& host, uint16_t port, const ProxyInfo& proxy = {});
 /// The newest generation between the bounds whose look-up service answers, or 0.
-uint8_t DetectInfraGen(uint32_t server_id, uint8_t lower, uint8_t upper);
+uint8_t DetectInfraGen(uint32_t server_id, uint8_t lower, uint8_t upper,
+                       const ProxyInfo& proxy = {});
 /// The answer of the look-up service, empty on failure.
-std::string DownloadRegionTable(const std::string& host, uint16_t port);
+std::string DownloadRegionTable(const std::string& host, uint16_t port,
+                                const ProxyInfo& proxy = {});
 
 /// The hosts of the device's region, from the local table or, when that is missing, stale or
 /// lacks the region, from the look-up service. A deployment code moves the
@@ -28,4 +33,4 @@ std::string DownloadRegionTable(const std::string& host, uint16_t port);
 /// When no allowed generation answers, the result is true and the api host a text that
 /// resolves nowhere, so that no request leaves the device. Blocks for up to half a minute.
 bool LookupRegion(uint32_t server_id, RegionFqdn& record, std::string deploy_code = "",
-                  bool save = true);
+                  bool save = true, const ProxyInfo& proxy = {});

@@ -1,7 +1,7 @@
 """The cloud and a proxy before it, for backend_test: test_server.py DIRECTORY
 
 Answers over HTTPS (for *.quillmere.test) what DIRECTORY/answers.json says, a map from "GET /path"
-to {"status", "body", "headers", "silent"}; "@last" in a body is the path's last element. Every
+to {"status", "body", "silent", "endless"}; "@last" in a body is the path's last element. Every
 request becomes a line of DIRECTORY/requests. The proxy wants the account User:Password, as
 "proxy" in answers.json says: "basic", "ntlm" or neither; "chunked" is how it then refuses.
 
@@ -44,6 +44,11 @@ class Cloud(BaseHTTPRequestHandler):
         answer = settings().get(f"{self.command} {path}") or settings().get("*", {"status": 404})
         if answer.get("silent"):
             time.sleep(60)
+        if answer.get("endless"):
+            self.send_response(200)
+            self.end_headers()
+            while True:
+                self.wfile.write(bytes(65536))
         content = answer.get("body", "").replace("@last", path.split("/")[-1]).encode()
         self.send_response(answer.get("status", 200))
         self.send_header("Content-Length", str(len(content)))
