@@ -149,15 +149,13 @@ TEST_F(CryptoTest, KeysOfOthers) {
   EXPECT_FALSE(keyring.GetKey("never").key);
 
   EXPECT_TRUE(keyring.ReadAesKey("sensitive_data").empty());
-  EXPECT_TRUE(keyring.GenerateAesKey("sensitive_data"));
-  const auto first = keyring.ReadAesKey("sensitive_data");
-  EXPECT_EQ(first.size(), 32U);
+  const std::vector<uint8_t> key(32, 7);
+  EXPECT_TRUE(keyring.SaveAesKey("sensitive_data", key));
+  EXPECT_EQ(keyring.ReadAesKey("sensitive_data"), key);
   EXPECT_EQ(Mode(directory_ / ".keyring/sensitive_data.aes256.key"), 0600U);
-  EXPECT_TRUE(keyring.GenerateAesKey("sensitive_data"));
-  EXPECT_NE(keyring.ReadAesKey("sensitive_data"), first);
 
   fs::remove_all(directory_ / ".keyring");
-  EXPECT_FALSE(keyring.GenerateAesKey("sensitive_data"));
+  EXPECT_FALSE(keyring.SaveAesKey("sensitive_data", key));
 }
 
 }  // namespace

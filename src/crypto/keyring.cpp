@@ -159,13 +159,8 @@ bool Keyring::SaveKeyPair(const std::string& name, const std::string& private_pe
   return saved;
 }
 
-bool Keyring::GenerateAesKey(const std::string& name) {
-  if (name.empty()) return false;
-  auto key = LIB_CRYPTO::RandomKey(256);
-  if (key.empty()) {
-    LogError(LOG_QMF, "[{}] Failed generating AES-256 key", kTag);
-    return false;
-  }
+bool Keyring::SaveAesKey(const std::string& name, const std::vector<uint8_t>& key) {
+  if (name.empty() || key.empty()) return false;
   return WriteFile(Path(name, kAesKey), key.data(), key.size());
 }
 

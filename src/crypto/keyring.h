@@ -45,7 +45,7 @@ class Keyring {
   bool SaveKeyPair(const std::string& name, const std::string& private_pem,
                    const std::string& public_pem);
 
-  bool GenerateAesKey(const std::string& name);
+  bool SaveAesKey(const std::string& name, const std::vector<uint8_t>& key);
   /// Empty when there is none.
   std::vector<uint8_t> ReadAesKey(const std::string& name);
 

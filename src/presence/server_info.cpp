@@ -34,15 +34,13 @@ int DeviceCategory() {
   return laptop ? kLaptopComputer : kDesktopComputer;
 }
 
-/// A new key under which the back end sends secrets, wrapped for the back end alone.
-std::string WrappedAesKey() {
+/// The key wrapped for the back end alone.
+std::string WrapKey(const std::vector<uint8_t>& key) {
   Keyring& keyring = Keyring::Instance();
   if (!keyring.LoadKeyPair("be", false, "")) {
     LogError(LOG_QMF, "[{}] Failed loading be_public_key", kTag);
     return "";
   }
-  keyring.GenerateAesKey("sensitive_data");
-  std::vector<uint8_t> key = keyring.ReadAesKey("sensitive_data");
   if (key.empty()) {
     LogError(LOG_QMF, "[{}] Failed generating AES256 key", kTag);
     return "";
@@ -96,7 +94,7 @@ OrderedJson BusinessTeam(const QMSZorBEEnvData& env) {
   return team;
 }
 
-OrderedJson DescribeServer(QMSZorBEMach& mach) {
+OrderedJson DescribeServer(QMSZorBEMach& mach, const std::vector<uint8_t>& aes_key) {
   QMSZorBEEnvData& env = mach.env_;
   Registry& registry = Registry::Instance();
   env.req_password_ = registry.ReadInt("ReqPassword", 16);
@@ -129,7 +127,7 @@ OrderedJson DescribeServer(QMSZorBEMach& mach) {
     LogError(LOG_QMF, "[{}] Failed sending RSA2048 key", kTag);
   }
   if (!IsKivEdition()) {
-    if (std::string key = WrappedAesKey(); !key.empty()) server["aes_key"] = key;
+    if (std::string key = WrapKey(aes_key); !key.empty()) server["aes_key"] = key;
   }
   server["network_interfaces"] = NetworkInterfaces(mach);
   if (!rmm_code.empty()) server["rmm"] = {{"rmm_code", rmm_code}};
@@ -149,7 +147,9 @@ int QMSZorBEStateBEPutServInfo::PutServInfo(QMSZorBEMach& mach, BackendCall& cal
   static std::mutex mutex;
   std::lock_guard lock(mutex);
 
-  OrderedJson document = {{"server", DescribeServer(mach)}};
+  // Under this key the back end sends secrets from now on, once it has taken it.
+  const std::vector<uint8_t> aes_key = LIB_CRYPTO::RandomKey(256);
+  OrderedJson document = {{"server", DescribeServer(mach, aes_key)}};
   const OrderedJson& server = document["server"];
   LogDebug(LOG_QMF, "[{}] InitHB content = {}", kTag,
            MaskSecrets(document.dump(-1, ' ', false, OrderedJson::error_handler_t::replace)));
@@ -163,9 +163,10 @@ int QMSZorBEStateBEPutServInfo::PutServInfo(QMSZorBEMach& mach, BackendCall& cal
   }
   call.Report(16, result);
 
-  // Sent once, but not lost with a request that failed.
   if (result == kBackendSuccess) {
+    if (server.contains("aes_key")) Keyring::Instance().SaveAesKey("sensitive_data", aes_key);
     const OrderedJson& team = server["business_team"];
+    // Sent once, but not lost with a request that failed.
     if (team.contains("deployed_tag_id")) Registry::Instance().RemoveKey("CloudTeamTag");
     if (team.contains("team_member_id")) Registry::Instance().RemoveKey("CloudTeamMember");
   }
