@@ -68,6 +68,7 @@ struct QMSZorBEEnvData {
   std::atomic<bool> user_offline_ = false;       // the desktop user took the service offline
   std::atomic<bool> offline_requested_ = false;  // WAIT_LOGOUT goes to LOGOUT
   std::atomic<bool> exit_process_ = false;       // EXIT ends the process
+  std::atomic<bool> login_expired_ = false;      // WAIT_LOGOUT logs in anew
 
   std::atomic<bool> signed_on_ = false;  // the road from login to service token is complete
 

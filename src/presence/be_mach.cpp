@@ -147,6 +147,11 @@ void QMSZorBEMach::Signal(BackendSignal signal, uint64_t value) {
   DeliverSignal(&record);
 }
 
+void QMSZorBEMach::ReportLoginExpired() {
+  env_.login_expired_ = true;
+  states_[WAIT_LOGOUT]->DoCleanUp();  // wakes it, if it waits
+}
+
 void QMSZorBEMach::ConnectUserChangeHandler(bool connect) {
   std::lock_guard lock(connection_mutex_);
   if (connect == user_change_conn_.connected()) return;

@@ -92,6 +92,8 @@ class QMSZorBEMach : public FiniteMach {
   void Disconnect(unsigned network_state);
   /// Hands the signal to the current state, on this thread.
   void Signal(BackendSignal signal, uint64_t value = 0);
+  /// The back end called the access token expired: leads to a new login.
+  void ReportLoginExpired();
   /// True from the request to end the service, or this machine, on.
   bool Stopping() const { return g_QuitRequested || ending_; }
   /// True once the machine is being destroyed.
@@ -133,8 +135,8 @@ class QMSZorBEMach : public FiniteMach {
 
   void OnTimer(int id);
   void CheckConnectivity();
-  bool RefreshToken();
-  bool VerifyLogin();
+  void RefreshToken();
+  void VerifyLogin();
   void StartTokenTimer(int id, const Json& ttl);
 
   std::shared_ptr<BoostAsio> asio_;

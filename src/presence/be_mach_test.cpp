@@ -14,8 +14,10 @@
 #include "base/test_dir.h"
 #include "base/test_eventually.h"
 #include "base/test_kiv_edition.h"
+#include "base/text.h"
 #include "base/unique_fd.h"
 #include "crypto/keyring.h"
+#include "crypto/lib_crypto.h"
 #include "presence/testing/stand_in.h"
 
 using namespace std::chrono_literals;
@@ -409,10 +411,15 @@ TEST_F(BackendMachTest, UserDecidesWhetherTheDeviceIsOnline) {
     mach_->Offline();
     ASSERT_TRUE(backend_.WaitFor("DELETE /servers", round));
     ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGIN; }));
+    mach_->Offline();  // again, which must not cost the next login
     int published = backend_.Count("POST /servers");
     links_.user_change(1000, 0);
     EXPECT_FALSE(backend_.WaitFor("PUT /user", round + 1, 1s));
     EXPECT_EQ(backend_.Count("POST /servers"), published) << "another user put it back on the list";
+    if (round == 3) {
+      mach_->Signal(PROSIG_SYS2BE_LOGIN);  // as a new RMM code does
+      break;
+    }
     mach_->env_.user_offline_ = false;
     mach_->Online();
   }
@@ -489,6 +496,8 @@ TEST_F(BackendMachTest, TokensAreRenewedBeforeTheyExpire) {
   EXPECT_EQ(refreshes[1].query["refresh_token"], "R2");
   EXPECT_EQ(mach_->env_.access_token_.Get(), "T2:B");
   backend_.Answer("POST /refresh_token", {{"result", 50000}});
+  EXPECT_TRUE(backend_.WaitFor("POST /refresh_token", backend_.Count("POST /refresh_token") + 3))
+      << "a failure is not the end";
   EXPECT_TRUE(backend_.WaitFor("PUT /user", 2)) << "a whole new login is the last resort";
 }
 
@@ -527,6 +536,24 @@ TEST_F(BackendMachTest, RelayLookUp) {
   EXPECT_EQ(chat.fqdn_, "");
   backend_.Answer("POST /relay", {{"result", 41406}});
   EXPECT_EQ(mach_->GetRelayInfo(info, "v1"), 0);
+  EXPECT_TRUE(backend_.WaitFor("PUT /user", 2)) << "the login expired";
+}
+
+TEST_F(BackendMachTest, KeyForSecretsIsTheOneThatTheBackEndTook) {
+  Keyring& keyring = Keyring::Instance();
+  ASSERT_TRUE(keyring.GenerateKeyPair("be", "", nullptr, 2048));
+  const KeyEntry back_end = keyring.GetKey("be");
+  backend_.Answer("POST /servers", 500, "");
+  Start();
+  ASSERT_TRUE(backend_.WaitFor("POST /servers", 2));
+  EXPECT_TRUE(keyring.ReadAesKey("sensitive_data").empty());
+  backend_.AnswerAsUsual("POST /servers");
+  ASSERT_TRUE(Present(1));
+  const Json server = Json::parse(backend_.Requests("POST /servers").back().body)["server"];
+  std::vector<uint8_t> key;
+  LIB_CRYPTO::Decrypt(back_end.key.get(), Base64DecodeBytes(server["aes_key"]), key);
+  EXPECT_EQ(key.size(), 32u);
+  EXPECT_EQ(key, keyring.ReadAesKey("sensitive_data"));
 }
 
 TEST_F(BackendMachTest, OnDemandEditionKeepsItsShareCode) {

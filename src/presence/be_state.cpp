@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr int kYoungLogin = 60;  // seconds
+
 std::string EventName(int code) {
   static constexpr std::array kNames = {
       "QMS_EV_TIMEOUT",
@@ -39,6 +41,12 @@ int QMSZorBEState::Unhandled(spdlog::level::level_enum level, const char* text, 
 int QMSZorBEState::RetryLater() {
   env_.retry_delay_ = 30;
   return QMSZorBEMach::WAIT_LOGIN;
+}
+
+int QMSZorBEState::LogInAgain() {
+  env_.pending_signal_ = PROSIG_SYS2BE_LOGIN;  // also when it waits for somebody to ask
+  const auto age = std::chrono::steady_clock::now() - env_.online_since_.load();
+  return age < kYoungLogin * mach_.second_ ? RetryLater() : QMSZorBEMach::WAIT_LOGIN;
 }
 
 void QMSZorBEState::ForgetRmm() {

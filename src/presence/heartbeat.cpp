@@ -128,16 +128,11 @@ int QMSZorBEStateBESendHBeat::OnEvent(int code) {
       if (env_.hbeat_interval_ == 0) env_.hbeat_interval_ = env_.default_interval_.load();
       env_.next_wait_ = env_.hbeat_interval_.load();
       return QMSZorBEMach::WAIT_LOGOUT;
-    case 3: {
-      // A back end that takes every login and then calls it expired must not be asked
-      // without a pause.
-      bool was_answered = std::exchange(answered_, false);
-      return was_answered ? QMSZorBEMach::WAIT_LOGIN : RetryLater();
-    }
+    case 3:
+      return LogInAgain();
     case 7:
     case 8:
     case 16:
-      answered_ = true;
       // An answer that names no interval must not cause the next heartbeat at once.
       if (env_.next_wait_ == 0) env_.next_wait_ = env_.default_interval_.load();
       if (code == 7) mach_.links()->SetBackendConnected(true);

@@ -14,6 +14,4 @@ class QMSZorBEStateBESendHBeat : public QMSZorBEWorkerState {
   void ShowNotification(const Json& notifications);
   void TakeInterval(const Json& interval);
   void UpdateWhenIdle();
-
-  bool answered_ = false;  // since the last login; the machine's thread only
 };

@@ -17,6 +17,8 @@
 
 namespace {
 
+constexpr uint64_t kRenewalRetry = 60;  // seconds, after a token could not be renewed
+
 /// The account that speaks for a device which logs in by a code; empty for any other.
 void LoginAccount(QMSZorBEEnvData& env, std::string& email, std::string& password) {
   env.code_login_ = IsKivEdition() || !env.team_code_.empty() || !env.rmm_code_.empty();
@@ -72,6 +74,7 @@ int QMSZorBEMach::VerifyUser(bool renewal) {
             MaskSecrets(call.answer.dump()));
   call.Report(2, call.Result());
   if (call.Result() != kBackendSuccess) return call.Result();
+  env_.login_expired_ = false;
 
   const Json& user = call.Data("user");
   const Json& tokens = JsonMember(user, "auth_tokens");
@@ -96,16 +99,14 @@ int QMSZorBEMach::VerifyUser(bool renewal) {
   return kBackendSuccess;
 }
 
-bool QMSZorBEMach::VerifyLogin() {
-  if (VerifyUser(true) != kBackendSuccess) LogError(LOG_QMF, "[{}] Refresh token failed", kTag);
-  return true;
+void QMSZorBEMach::VerifyLogin() {
+  if (VerifyUser(true) == kBackendSuccess) return;
+  LogError(LOG_QMF, "[{}] Refresh token failed", kTag);
+  StartTimer(TIMER_T2_REFRESH_TOKEN, kRenewalRetry);
 }
 
-bool QMSZorBEMach::RefreshToken() {
-  if (env_.refresh_token_.empty()) {
-    LogError(LOG_QMF, "[{}] No refresh token!", kTag);
-    return false;
-  }
+void QMSZorBEMach::RefreshToken() {
+  if (env_.refresh_token_.empty()) return LogError(LOG_QMF, "[{}] No refresh token!", kTag);
   std::string email, password;
   LoginAccount(env_, email, password);
 
@@ -115,11 +116,14 @@ bool QMSZorBEMach::RefreshToken() {
   if (call.Answered())
     LogInfo(LOG_QMF, "[{}] REFRESH response: {}", kTag, MaskSecrets(call.answer.dump()));
   call.Report(65, call.Result());
-  if (call.Result() == kBackendLoginExpired) env_.access_token_ = "";
-  if (call.Result() != kBackendSuccess) return false;
+  if (call.Result() == kBackendLoginExpired) {
+    env_.access_token_ = "";
+    return ReportLoginExpired();
+  }
+  if (call.Result() != kBackendSuccess) return StartTimer(TIMER_T2_ACCESS_TOKEN, kRenewalRetry);
 
   std::string access_token = JsonToString(call.Data("access_token"));
-  if (access_token.empty()) return true;
+  if (access_token.empty()) return;
   SetAccessToken("T2:" + access_token);
   StartTokenTimer(TIMER_T2_ACCESS_TOKEN, call.Data("access_token_ttl"));
   std::string refresh_token = JsonToString(call.Data("refresh_token"));
@@ -127,7 +131,6 @@ bool QMSZorBEMach::RefreshToken() {
     env_.refresh_token_ = refresh_token;
     StartTokenTimer(TIMER_T2_REFRESH_TOKEN, call.Data("refresh_token_ttl"));
   }
-  return true;
 }
 
 int QMSZorBEStateBELogin::Login() {
@@ -161,6 +164,8 @@ int QMSZorBEStateBELogin::OnEvent(int code) {
 bool QMSZorBEStateLogout::Enter() {
   env_.account_ = "";
   env_.password_ = "";
+  mach_.CancelTimer(QMSZorBEMach::TIMER_T2_ACCESS_TOKEN);
+  mach_.CancelTimer(QMSZorBEMach::TIMER_T2_REFRESH_TOKEN);
   return QMSZorBEWorkerState::Enter();
 }
 

@@ -48,14 +48,15 @@ int QMSZorBEMach::GetRelayInfo(RelayInfo& info, const std::string& client_uuid) 
 
   std::unique_lock lock(relay_info_mutex_);
   BackendCall call;
-  CBackendApi(env_.access_token_)
-      .GetRelayInfo(call.http_status, call.answer, GetServerUUID(), client_uuid, info.category_,
-                    info.zone_, info.relay_fe_);
+  const std::string token = env_.access_token_;
+  CBackendApi(token).GetRelayInfo(call.http_status, call.answer, GetServerUUID(), client_uuid,
+                                  info.category_, info.zone_, info.relay_fe_);
   lock.unlock();
   call.Report(8, call.Result());
   if (call.Result() != kBackendSuccess) {
     LogError(LOG_QMF, "[{}] Failed to get relay info{}, result = {}", kTag, suffix, call.Result());
-    if (call.Result() == kBackendLoginExpired) Signal(PROSIG_SYS2BE_LOGIN);
+    if (call.Result() == kBackendLoginExpired && token == env_.access_token_.Get())
+      ReportLoginExpired();
     return 0;
   }
 

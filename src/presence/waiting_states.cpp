@@ -122,6 +122,7 @@ int QMSZorBEStateBEWaitLogin::Redirect(int) {
     env_.share_code_ = "";
   }
   if (env_.retry_delay_ == 30 && !BackOff()) return QMSZorBEMach::EXIT;
+  env_.offline_requested_ = false;  // by somebody who did not see that the device waits here
   if (env_.user_offline_) return QMSZorBEMach::START;
 
   if (IsKivEdition()) return QMSZorBEMach::LOGIN;
@@ -183,6 +184,8 @@ int QMSZorBEStateBEWaitLogin::OnEvent(int code) {
 }
 
 void QMSZorBEStateBEWaitLogin::OnSignal(MachSignal* signal) {
+  // Whoever asks for a login, by the desktop program or a new RMM code, wants the device online.
+  if (signal->type == PROSIG_SYS2BE_LOGIN) env_.user_offline_ = false;
   if (signal->type == PROSIG_SYS2BE_LOGIN || signal->type == PROSIG_SYS2BE_EXIT ||
       mach_.Stopping()) {
     Accept(*signal);
@@ -202,6 +205,10 @@ int QMSZorBEStateWaitLogout::Redirect(int to) {
     if (mach_.Ending()) return QMSZorBEMach::EXIT;
     if (mach_.Stopping() || env_.offline_requested_ || env_.exit_process_)
       return QMSZorBEMach::LOGOUT;
+    if (env_.login_expired_.exchange(false)) {
+      LogInAgain();
+      return QMSZorBEMach::START;  // WAIT_LOGIN can't be entered from here without its wait
+    }
     if (env_.next_wait_ == 0) return QMSZorBEMach::SEND_HBEAT;
 
     bool event = Wait();
@@ -217,7 +224,7 @@ bool QMSZorBEStateWaitLogout::Wait() {
   auto deadline = std::chrono::steady_clock::now() + env_.next_wait_.load() * mach_.second_;
   std::unique_lock lock(mutex_);
   return changed_.wait_until(lock, deadline, [this] {
-    return SignalPending() || env_.offline_requested_ || mach_.Stopping();
+    return SignalPending() || env_.offline_requested_ || env_.login_expired_ || mach_.Stopping();
   });
 }
 
