@@ -46,14 +46,17 @@ void CloudChannel::SetTunnelStarter(TunnelStarter starter) {
   g_tunnel_starter = std::move(starter);
 }
 
-bool CloudChannel::Create(const RelayInfo& info, std::function<bool()> on_setup) {
-  auto channel = std::make_shared<CloudChannel>(info);
+std::shared_ptr<CloudChannel> CloudChannel::Launch(const RelayInfo& info,
+                                                   std::function<bool()> on_setup,
+                                                   std::chrono::seconds first_message) {
+  auto channel = std::make_shared<CloudChannel>(info, first_message);
   if (auto admission = SessionAdmission::Get()) {
     channel->stop_connection_ = admission->StopSignal.connect([weak = channel->weak_from_this()] {
       if (auto live = weak.lock()) live->Stop();
     });
   }
-  std::thread([channel, on_setup, weak_pool = std::weak_ptr(GLOBAL_ASIO)]() mutable {
+  std::thread([channel, on_setup = std::move(on_setup),
+               weak_pool = std::weak_ptr(GLOBAL_ASIO)]() mutable {
     channel->Run(std::move(on_setup));
     // Streams of the channel's last answer close with it: give them time to arrive.
     auto pool = weak_pool.lock();
@@ -61,6 +64,18 @@ bool CloudChannel::Create(const RelayInfo& info, std::function<bool()> on_setup)
     auto timer = std::make_shared<boost::asio::steady_timer>(pool->context(), kHoldBack);
     timer->async_wait([timer, channel = std::move(channel)](const boost::system::error_code&) {});
   }).detach();
+  return channel;
+}
+
+bool CloudChannel::Create(const RelayInfo& info, std::function<bool()> on_setup,
+                          std::chrono::seconds first_message) {
+  std::shared_ptr<CloudChannel> channel;
+  try {
+    channel = Launch(info, std::move(on_setup), first_message);
+  } catch (const std::exception& error) {  // no thread to be had, say
+    LogError(LOG_QMF, "[{}] Channel ({}): {}", kTag, info.category_, error.what());
+    return false;
+  }
 
   const auto start = steady_clock::now();
   while (true) {
@@ -73,8 +88,9 @@ bool CloudChannel::Create(const RelayInfo& info, std::function<bool()> on_setup)
   return false;
 }
 
-CloudChannel::CloudChannel(const RelayInfo& info)
+CloudChannel::CloudChannel(const RelayInfo& info, std::chrono::seconds first_message)
     : relay_info_(info),
+      first_message_(first_message),
       relay_(std::make_shared<RelayConnection>(info)),
       stream_(std::make_shared<socket_stream_virtual>(TLV_ZEPAMSG, relay_, true)) {}
 
@@ -108,7 +124,9 @@ void CloudChannel::Run(std::function<bool()> on_setup) {
 }
 
 bool CloudChannel::Connect(std::function<bool()> on_setup) {
-  relay_->SignalSetupDone.connect(std::move(on_setup));
+  // The slot holds the link that asked for this channel, which is to end soon.
+  const boost::signals2::scoped_connection setup_done =
+      relay_->SignalSetupDone.connect(std::move(on_setup));
   relay_->SignalDisconnected.connect([weak = weak_from_this()] {
     if (auto live = weak.lock()) live->OnDisconnected(false);
   });
@@ -138,10 +156,14 @@ void CloudChannel::StartTunnel() {
                                      [weak] {
                                        if (auto live = weak.lock()) live->OnDisconnected(true);
                                      }};
-  const TunnelStarter starter = GetTunnelStarter();
-  auto tunnel = starter ? starter(relay_info_.relay_key_qms_, relay_info_.quic_server_host_,
-                                  relay_info_.quic_server_port_, events)
-                        : nullptr;
+  std::shared_ptr<Tunnel> tunnel;
+  try {
+    if (const TunnelStarter starter = GetTunnelStarter())
+      tunnel = starter(relay_info_.relay_key_qms_, relay_info_.quic_server_host_,
+                       relay_info_.quic_server_port_, events);
+  } catch (const std::exception& error) {  // no thread to be had, say
+    LogError(LOG_QMF, "[{}] [P2P] {}", kTag, error.what());
+  }
   if (!tunnel) return LogError(LOG_QMF, "[{}] [P2P] Failed to connect QUIC server", kTag);
   bool ready = false;
   {
@@ -206,7 +228,8 @@ void CloudChannel::ServeMessages() {
   auto admission = SessionAdmission::Get();
   for (int served = 0; admission && served < kMaxMessages && !stopping_; ++served) {
     ZEPA_MSG message;
-    const ssize_t count = stream_->recv(&message, sizeof message, -1);
+    const ssize_t count = stream_->recv(
+        &message, sizeof message, served == 0 ? static_cast<int>(first_message_.count()) : -1);
     if (count <= 0) {
       LogError(LOG_QMF, "[{}] Channel ({}) ret: {}", kTag, relay_info_.category_, count);
       return;

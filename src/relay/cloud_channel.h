@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <boost/signals2/connection.hpp>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -23,17 +24,20 @@ class CloudChannel : public std::enable_shared_from_this<CloudChannel> {
   /// Blocks until the channel is ready for the viewer's first message (at least 1 s). False when
   /// it failed or took longer than 15 s; it is then given up. `on_setup` runs on the channel's
   /// thread once the relay knows this host, which is when the viewer may be told to connect. It
-  /// may outlive the call.
-  static bool Create(const RelayInfo& info, std::function<bool()> on_setup);
+  /// may outlive the call. A viewer that says nothing within `first_message` loses its channel.
+  static bool Create(const RelayInfo& info, std::function<bool()> on_setup,
+                     std::chrono::seconds first_message = std::chrono::seconds(30));
   /// How channels make tunnels. Without one they stay on the relay.
   static void SetTunnelStarter(TunnelStarter starter);
 
-  explicit CloudChannel(const RelayInfo& info);
+  CloudChannel(const RelayInfo& info, std::chrono::seconds first_message);
   ~CloudChannel();
   /// Closes both transports; the thread ends by itself.
   void Stop();
 
  private:
+  static std::shared_ptr<CloudChannel> Launch(const RelayInfo& info, std::function<bool()> on_setup,
+                                              std::chrono::seconds first_message);
   void Run(std::function<bool()> on_setup);
   bool Connect(std::function<bool()> on_setup);
   void StartTunnel();
@@ -45,6 +49,7 @@ class CloudChannel : public std::enable_shared_from_this<CloudChannel> {
   void OnDisconnected(bool quic);
 
   const RelayInfo relay_info_;
+  const std::chrono::seconds first_message_;
   const std::shared_ptr<RelayConnection> relay_;
   const std::shared_ptr<socket_stream_virtual> stream_;
   boost::signals2::scoped_connection stop_connection_;

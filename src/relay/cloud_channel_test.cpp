@@ -68,8 +68,11 @@ class CloudChannelTest : public testing::Test {
     info.fqdn_ = "localhost";
     info.port_ = relay.port();
     info.is_remote_ = category == "remote";
-    created = std::async(std::launch::async,
-                         [this, info] { return CloudChannel::Create(info, [] { return true; }); });
+    auto link = std::make_shared<int>();
+    asking_link = link;
+    created = std::async(std::launch::async, [this, info, link = std::move(link)]() mutable {
+      return CloudChannel::Create(info, [link = std::move(link)] { return true; }, first_message);
+    });
     RelayPeer peer = relay.Accept();
     peer.ReceiveHeader();
     peer.Send(HttpAnswer());
@@ -89,6 +92,8 @@ class CloudChannelTest : public testing::Test {
   Tunnel::Events events;
   std::shared_ptr<EchoAdmission> admission = std::make_shared<EchoAdmission>();
   std::future<bool> created;
+  std::weak_ptr<int> asking_link;
+  std::chrono::seconds first_message{30};
 };
 
 TEST_F(CloudChannelTest, HandsEachKindOfRequestToItsAdmission) {
@@ -136,6 +141,29 @@ TEST_F(CloudChannelTest, ViewerOnTheTunnelKeepsTheRelayForRemoteSessionsOnly) {
       EXPECT_TRUE(tunnel.second->IsConnected());
     }
   }
+}
+
+TEST_F(CloudChannelTest, SilentViewerLosesItsChannel) {
+  first_message = 1s;
+  RelayPeer peer = Open("chat");
+  EXPECT_TRUE(created.get());
+  EXPECT_TRUE(peer.WaitForClose());
+}
+
+TEST_F(CloudChannelTest, GoesOnWithoutTheTunnelThatCannotStart) {
+  CloudChannel::SetTunnelStarter([](auto&&...) -> std::shared_ptr<Tunnel> {
+    throw std::system_error(EAGAIN, std::generic_category());
+  });
+  RelayPeer peer = Open("chat", 3);
+  peer.Send(Frame(0x20, Request(27)));
+  EXPECT_EQ(peer.Receive(5), Frame(0x20, "c"));
+  EXPECT_TRUE(created.get());
+}
+
+TEST_F(CloudChannelTest, LetsGoOfTheLinkThatAskedForIt) {
+  RelayPeer peer = Open("chat");
+  EXPECT_TRUE(created.get());
+  EXPECT_TRUE(asking_link.expired());
 }
 
 TEST_F(CloudChannelTest, RefusalOfTheCreatorEndsTheChannel) {

@@ -68,7 +68,7 @@ class RelayCommand::Core : public std::enable_shared_from_this<Core> {
   auto Bound(const LinkPtr& link, Action action);
 
   // Relay information
-  void ScheduleRelayInfo(milliseconds delay);
+  void ScheduleRelayInfo(milliseconds delay, bool key_update = false);
   milliseconds RelayInfoDelay(bool refused) const;
   void RequestRelayInfo(bool key_update);
 
@@ -189,12 +189,12 @@ void RelayCommand::Core::SetLink(LinkPtr link) {
 
 // --- Relay information
 
-void RelayCommand::Core::ScheduleRelayInfo(milliseconds delay) {
+void RelayCommand::Core::ScheduleRelayInfo(milliseconds delay, bool key_update) {
   if (delay > 0ms) {
     LogInfo(LOG_QMF, "[{}] Get relay info in {} secs, fail count: {}", kTag, Seconds(delay),
             relay_info_failures_);
   }
-  relay_info_timer_.Arm(delay, [this] { RequestRelayInfo(false); });
+  relay_info_timer_.Arm(delay, [this, key_update] { RequestRelayInfo(key_update); });
 }
 
 milliseconds RelayCommand::Core::RelayInfoDelay(bool refused) const {
@@ -204,14 +204,14 @@ milliseconds RelayCommand::Core::RelayInfoDelay(bool refused) const {
 }
 
 void RelayCommand::Core::RequestRelayInfo(bool key_update) {
-  relay_info_pending_ = true;
+  if (!key_update) relay_info_pending_ = true;  // the old key serves until there is a new one
   RelayInfo info("command", 0);
   const int result = backend_->GetRelayInfo(info);
   LogInfo(LOG_QMF, "[{}] RELAY{} response: {}", kTag, key_update ? "_UPDATE_KEY" : "", result);
   if (!active_) return;
   if (result != kBackendSuccess) {
     ++relay_info_failures_;
-    return ScheduleRelayInfo(RelayInfoDelay(backend_->InternetReachable()));
+    return ScheduleRelayInfo(RelayInfoDelay(backend_->InternetReachable()), key_update);
   }
   const milliseconds refresh = times_.key_refresh.Draw();
   LogInfo(LOG_QMF, "[{}] Update relay key in {} secs", kTag, Seconds(refresh));
@@ -224,9 +224,9 @@ void RelayCommand::Core::RequestRelayInfo(bool key_update) {
   relay_info_failures_ = 0;
   relay_info_pending_ = false;
   ScheduleConnect(times_.first_connect);
-  auto link = CurrentLink();
-  // A link in the hands of a viewer is replaced soon anyway.
-  if (link && link->connection->IsConnected() && !link->replace_at_once.exchange(true))
+  // A link in the hands of a viewer is replaced soon anyway. One that was lost during the request
+  // has no delay to wait for either.
+  if (auto link = CurrentLink(); link && !link->replace_at_once.exchange(true))
     link->connection->Close();
 }
 
@@ -260,8 +260,12 @@ bool RelayCommand::Core::Setup() {
   auto link =
       std::make_shared<Link>(std::make_shared<RelayConnection>(GetRelayInfo(), times_.link));
   SetLink(link);
-  // Stop closes the link that it finds, and clears this first.
-  if (active_ && SetupLink(link)) return true;
+  try {
+    // Stop closes the link that it finds, and clears this first.
+    if (active_ && SetupLink(link)) return true;
+  } catch (const std::exception& error) {  // no thread to be had, say: later there may be one
+    LogError(LOG_QMF, "[{}] Setup failed: {}", kTag, error.what());
+  }
   link->connection->Close();
   backend_->SetRelayConnected(false);
   return false;

@@ -69,6 +69,10 @@ class FakeBackend : public RelayBackend, public Watched {
   bool InternetReachable() override { return false; }
   void SetRelayConnected(bool value) override {
     Set([&] { connected = value; });
+    if (value && failures > 0) {
+      --failures;
+      throw std::system_error(EAGAIN, std::generic_category());
+    }
   }
   int State() override { return state; }
   void DeliverPolicyUpdate(uint64_t bitmap) override {
@@ -81,7 +85,8 @@ class FakeBackend : public RelayBackend, public Watched {
   uint16_t port = 0;
   std::map<std::string, std::string> zone_urls;
   int refusals = 0;
-  bool silent = false;
+  std::atomic<bool> silent = false;
+  int failures = 0;  // of the first links, as when there are no threads left
   std::atomic<int> state = kWaitLogout;
   int requests = 0;
   bool connected = false;
@@ -254,6 +259,45 @@ TEST_F(RelayCommandTest, StopsAndStartsAgain) {
   EXPECT_TRUE(peer.WaitForClose());
   EXPECT_TRUE(NextLink());
   EXPECT_EQ(backend->Read(backend->requests), 3);
+}
+
+TEST_F(RelayCommandTest, ComesBackWhenALinkCannotBeMade) {
+  backend->failures = 1;
+  RelayCommand command(backend, times);
+  command.Reconnect();
+  relay.Accept();
+  EXPECT_TRUE(NextLink());
+}
+
+TEST_F(RelayCommandTest, RefusedKeyRefreshLeavesTheLinkToViewers) {
+  times.key_refresh = {100ms, 100ms};
+  times.info_offline[0] = {1h, 1h};
+  RelayCommand command(backend, times);
+  command.Reconnect();
+  RelayPeer peer = NextLink();
+  backend->Set([this] { backend->refusals = 1000; });
+  ASSERT_TRUE(backend->Wait([this] { return backend->requests == 2; }));
+  for (int viewer = 0; viewer < 2; ++viewer) {
+    ASSERT_TRUE(StartSession(peer));
+    peer.Send(ChannelRequest());
+    EXPECT_EQ(peer.Receive(10), Frame(0x20, "answer"));
+    peer = NextLink();
+    ASSERT_TRUE(peer);
+  }
+}
+
+TEST_F(RelayCommandTest, LinkLostDuringARefreshIsReplacedAtOnce) {
+  times.key_refresh = {100ms, 100ms};
+  times.after_loss = {1h, 1h};
+  RelayCommand command(backend, times);
+  command.Reconnect();
+  RelayPeer peer = NextLink();
+  backend->silent = true;
+  ASSERT_TRUE(backend->Wait([this] { return backend->requests == 2; }));
+  peer.Close();
+  std::this_thread::sleep_for(100ms);  // the host notices on a thread that shows nothing outside
+  backend->silent = false;
+  EXPECT_TRUE(NextLink());
 }
 
 TEST_F(RelayCommandTest, EndsWhileTheBackendIsSilent) {
