@@ -90,6 +90,7 @@ class Base {
   /// objects keep the error of the last call, whichever thread made it.
   std::mutex mutex_;
   Handle connection_;
+  int socket_ = -1;  // closed by OpenSSL with the connection
 
  private:
   struct Stream {
@@ -104,7 +105,6 @@ class Base {
   void Wake();
   void WakeForNewDeadline();
 
-  int socket_ = -1;  // closed by OpenSSL with the connection
   uint16_t local_port_ = 0;
 
   std::deque<Stream> streams_;        // only grows

@@ -9,6 +9,7 @@ namespace {
 
 constexpr char kTag[] = "UdpP2PConn";
 constexpr int kIPv4 = 2;
+constexpr size_t kMaxCandidates = 16;  // each gets a datagram every half second
 
 bool ParseAddress(const Json& json, PeerAddresses::Endpoint* endpoint) {
   const std::string ip = JsonToString(JsonMember(json, "ip"));
@@ -47,6 +48,7 @@ const char* ParseBind(const Json& bind, Message* message) {
   const Json& candidates = JsonMember(direct, "address");
   if (!candidates.is_array()) return "direct address";
   for (const Json& candidate : candidates) {
+    if (peer.direct_addresses.size() == kMaxCandidates) break;
     if (!candidate.is_object()) return "direct address";
     PeerAddresses::Endpoint endpoint;
     if (!ParseAddress(candidate, &endpoint)) {

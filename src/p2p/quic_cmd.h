@@ -18,7 +18,7 @@
 ///   host    UNBIND  {"cmd":5}                         the peer is gone
 namespace QuicCmd {
 
-enum Command { REG = 1, REG_R = 2, BIND = 3, BIND_R = 4, UNBIND = 5 };
+enum Command : int { REG = 1, REG_R = 2, BIND = 3, BIND_R = 4, UNBIND = 5 };
 
 struct Message {
   Command command;

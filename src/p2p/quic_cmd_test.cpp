@@ -33,6 +33,15 @@ TEST(QuicCmd, ReadsABind) {
   EXPECT_TRUE(message->peer.direct_addresses[1].address().is_v6());
 }
 
+TEST(QuicCmd, TakesNoMoreThan16Addresses) {
+  std::string list = R"({"family":2,"ip":"10.0.0.1","port":5000})";
+  for (int i = 0; i < 16; ++i) list += R"(,{"family":2,"ip":"10.0.0.2","port":5000})";
+  const auto message =
+      QuicCmd::Parse(Bind(kOff, kStun, R"({"enable":true,"address":[)" + list + "]}"));
+  ASSERT_TRUE(message);
+  EXPECT_EQ(message->peer.direct_addresses.size(), 16u);
+}
+
 TEST(QuicCmd, ReadsTheResultOfTheRegistration) {
   EXPECT_EQ(QuicCmd::Parse(R"({"cmd":2,"result":1})")->result, 1);
   EXPECT_EQ(QuicCmd::Parse(R"({"cmd":2,"result":7})")->result, 7);

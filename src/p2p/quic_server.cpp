@@ -40,8 +40,8 @@ Server::Server(Events events, std::chrono::milliseconds idle_timeout, const std:
       certificate_path_(directory + "/quic.cert"),
       key_path_(directory + "/quic.key") {}
 
-bool Server::Start() {
-  if (!EnsureCertificate() || !InitSslCtx() || !Listen()) return false;
+bool Server::Start(uint16_t peer) {
+  if (!EnsureCertificate() || !InitSslCtx() || !Listen(peer)) return false;
   thread_ = std::thread([this] { AcceptLoop(); });
   return true;
 }
@@ -101,7 +101,7 @@ int Server::SelectAlpn(SSL*, const unsigned char** out, unsigned char* out_size,
   return SSL_TLSEXT_ERR_OK;
 }
 
-bool Server::Listen() {
+bool Server::Listen(uint16_t peer) {
   UniqueFd socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, IPPROTO_UDP));
   if (!socket) {
     LogError(LOG_OBJ, "[{}] Failed creating socket", tag_);
@@ -125,7 +125,25 @@ bool Server::Listen() {
   }
   BIO* const owned = bio.release();
   SSL_set_bio(listener_.get(), owned, owned);
-  return SSL_set_blocking_mode(listener_.get(), 0) == 1 && SSL_listen(listener_.get()) == 1;
+  return (peer == 0 || KeepTo(peer)) && SSL_set_blocking_mode(listener_.get(), 0) == 1 &&
+         SSL_listen(listener_.get()) == 1;
+}
+
+/// Makes the kernel drop what other local programs send. Only now: OpenSSL reads no sender's
+/// address from a socket that was connected when it got it, and a listener needs that.
+bool Server::KeepTo(uint16_t peer) {
+  sockaddr_in remote{};
+  remote.sin_family = AF_INET;
+  remote.sin_port = htons(peer);
+  remote.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  if (connect(socket_, reinterpret_cast<sockaddr*>(&remote), sizeof remote) < 0) {
+    LogError(LOG_OBJ, "[{}] Failed connecting port {}: {}", tag_, peer, ErrnoToString(errno));
+    return false;
+  }
+  char early;  // came before, so from somebody else
+  while (recv(socket_, &early, 1, MSG_DONTWAIT) >= 0) {
+  }
+  return true;
 }
 
 void Server::AcceptLoop() {

@@ -18,13 +18,16 @@ class Server : public Base {
          const std::string& directory = GetRuntimePath());
   ~Server() { StopThread(); }
 
-  /// Listens on a free port and waits for the peer on a thread of its own.
-  bool Start();
+  /// Listens on a free port and waits for the peer on a thread of its own. Only the program
+  /// behind the local port `peer` can come: whoever comes first takes the one connection.
+  /// 0: any program of this machine.
+  bool Start(uint16_t peer = 0);
 
  private:
   bool EnsureCertificate();
   bool InitSslCtx();
-  bool Listen();
+  bool Listen(uint16_t peer);
+  bool KeepTo(uint16_t peer);
   void AcceptLoop();
   static int SelectAlpn(SSL* ssl, const unsigned char** out, unsigned char* out_size,
                         const unsigned char* offered, unsigned offered_size, void* self);

@@ -95,6 +95,12 @@ TEST_F(QuicTest, CarriesMessagesBothWaysWholeAndInOrder) {
   EXPECT_TRUE(client_log_.messages[1] == big);
 }
 
+TEST_F(QuicTest, TheConnectionIsNotForOtherPrograms) {
+  ASSERT_TRUE(server_.Start(9));
+  ASSERT_TRUE(client_.Connect("host", server_.local_port(), true));
+  EXPECT_FALSE(client_.SslConnect());
+}
+
 TEST_F(QuicTest, KeepsMessagesOfManySendersWhole) {
   Connect();
   constexpr int kSenders = 4, kEach = 200;

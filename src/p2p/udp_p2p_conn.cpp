@@ -89,7 +89,7 @@ bool UdpP2PConn::Start(const std::string& key, const std::string& host, uint16_t
 }
 
 void UdpP2PConn::StartDataServer() {
-  if (!data_server_.Start()) {
+  if (!data_server_.Start(paths_.local_port())) {
     LogError(LOG_OBJ, "[{}] Failed to init QUIC-DATA server", kTag);
     Close();
     return;
