@@ -279,6 +279,7 @@ std::string Xcb::get_atom_name(xcb_atom_t atom) {
   xcb_generic_error_t* failure = nullptr;
   XReply<xcb_get_atom_name_reply_t> reply(
       xcb_get_atom_name_reply(x->raw, xcb_get_atom_name(x->raw, atom), &failure));
+  reply = Whole(std::move(reply), [](auto& r) { return r.name_len; });
   XReply<xcb_generic_error_t> error(failure);
   if (error)
     LogError(LOG_OBJ, "[{}] xcb_get_atom_name_reply() failed with error = {}", kTag,
@@ -294,7 +295,8 @@ XReply<xcb_get_property_reply_t> Xcb::get_property(xcb_window_t window, bool rem
   auto x = Use();
   if (!x || window == 0) return nullptr;
   auto cookie = xcb_get_property(x->raw, remove, window, property, type, offset, length);
-  return XReply<xcb_get_property_reply_t>(xcb_get_property_reply(x->raw, cookie, nullptr));
+  XReply<xcb_get_property_reply_t> reply(xcb_get_property_reply(x->raw, cookie, nullptr));
+  return Whole(std::move(reply), [](auto& r) { return uint64_t{r.value_len} * (r.format / 8); });
 }
 
 bool Xcb::change_property(uint8_t mode, xcb_window_t window, xcb_atom_t property, xcb_atom_t type,
@@ -335,8 +337,9 @@ std::string Xcb::get_window_name(xcb_window_t window) {
 XReply<xcb_get_window_attributes_reply_t> Xcb::get_window_attributes(xcb_window_t window) {
   auto x = Use();
   if (!x || window == 0) return nullptr;
-  return XReply<xcb_get_window_attributes_reply_t>(
+  XReply<xcb_get_window_attributes_reply_t> reply(
       xcb_get_window_attributes_reply(x->raw, xcb_get_window_attributes(x->raw, window), nullptr));
+  return Whole(std::move(reply), [](auto&) { return 0u; });
 }
 
 xcb_window_t Xcb::create_window(const std::string& name, uint32_t value_mask,

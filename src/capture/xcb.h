@@ -24,6 +24,15 @@
 template <typename T>
 using XReply = Owned<T, std::free>;
 
+/// The reply, if all its lists really came. `size` gives their bytes, as fields of the reply count
+/// them: the server may be a program of the desktop user that tells anything.
+template <typename T, typename Size>
+XReply<T> Whole(XReply<T> reply, Size size) {
+  if (!reply) return nullptr;
+  const uint64_t received = 32 + uint64_t{4} * reply->length;
+  return received >= sizeof(T) && received - sizeof(T) >= size(*reply) ? std::move(reply) : nullptr;
+}
+
 /// What an extension reports of itself; the event and error codes are where its own begin.
 struct XExtension {
   int major = 0;

@@ -66,6 +66,7 @@ bool Xcb::get_crtc_gamma(xcb_randr_crtc_t crtc, std::vector<uint16_t>* ramps) {
   if (XReply<xcb_generic_error_t> error(failure); error)
     LogError(LOG_OBJ, "[{}] xcb_randr_get_crtc_gamma_reply() failed with {},", kTag,
              error->error_code);
+  reply = Whole(std::move(reply), [](auto& r) { return 3 * r.size * sizeof(uint16_t); });
   if (!reply || reply->size == 0) return false;
   const size_t size = reply->size;
   ramps->resize(3 * size);

@@ -6,7 +6,9 @@
 #undef explicit
 
 #include <string_view>
+#include <vector>
 
+#include "base/byte_reader.h"
 #include "base/logger.h"
 #include "base/owned.h"
 #include "capture/xcb.h"
@@ -21,6 +23,56 @@ KeySymbols AllocateKeySymbols(xcb_connection_t* connection) {
   KeySymbols symbols(xcb_key_symbols_alloc(connection));
   if (!symbols) LogError(LOG_OBJ, "[{}] xcb_key_symbols_alloc() failed!", kTag);
   return symbols;
+}
+
+// The library's own iterators go wherever the counts in these replies lead them.
+
+/// What follows the fixed part of a reply.
+template <typename T>
+ByteReader Lists(const T& reply) {
+  return {&reply + 1, size_t{4} * reply.length};
+}
+
+/// The id of the device whose keys XTEST presses, or -1.
+int FindXTestKeyboard(const xcb_input_list_input_devices_reply_t& reply) {
+  ByteReader reader = Lists(reply);
+  std::vector<uint8_t> ids;
+  size_t classes = 0;
+  for (int i = 0; i < reply.devices_len; ++i) {
+    reader.Skip(4);
+    ids.push_back(reader.U8());
+    classes += reader.U8();
+    reader.Skip(2);
+  }
+  for (; classes > 0 && reader.ok(); --classes) {
+    reader.Skip(1);
+    const size_t size = reader.U8();
+    reader.Skip(size < 2 ? 0 : size - 2);
+  }
+  int found = -1;
+  for (uint8_t id : ids) {
+    const auto name = reader.Bytes(reader.U8());
+    const std::string_view text(reinterpret_cast<const char*>(name.data()), name.size());
+    if (text.find("XTEST keyboard") != text.npos) found = id;
+  }
+  return found;
+}
+
+std::vector<uint8_t> KeysDown(const xcb_input_query_device_state_reply_t& reply) {
+  ByteReader reader = Lists(reply);
+  std::vector<uint8_t> keycodes;
+  for (int i = 0; i < reply.num_classes && reader.ok(); ++i) {
+    const uint8_t kind = reader.U8();
+    const size_t size = reader.U8();
+    const auto state = reader.Bytes(size < 2 ? 0 : size - 2);
+    if (kind != XCB_INPUT_INPUT_CLASS_KEY) continue;
+    ByteReader keys(state);
+    keys.Skip(2);  // their count and a gap
+    for (int first = 0; first < 256; first += 8)
+      for (int bit = 0, eight = keys.U8(); bit < 8; ++bit)
+        if (eight >> bit & 1) keycodes.push_back(static_cast<uint8_t>(first + bit));
+  }
+  return keycodes;
 }
 
 }  // namespace
@@ -67,14 +119,7 @@ void Xcb::release_stuck_keys() {
   XReply<xcb_input_list_input_devices_reply_t> devices(
       xcb_input_list_input_devices_reply(x->raw, xcb_input_list_input_devices(x->raw), nullptr));
   if (!devices) return;
-  const auto* infos = xcb_input_list_input_devices_devices(devices.get());
-  auto name = xcb_input_list_input_devices_names_iterator(devices.get());
-  int id = -1;
-  for (int i = 0; name.rem; xcb_str_next(&name), ++i) {
-    std::string_view text(xcb_str_name(name.data),
-                          static_cast<size_t>(xcb_str_name_length(name.data)));
-    if (text.find("XTEST keyboard") != text.npos) id = infos[i].device_id;
-  }
+  const int id = FindXTestKeyboard(*devices);
   if (id < 0) return;
 
   // The state of a device can be asked only while it is open.
@@ -86,15 +131,9 @@ void Xcb::release_stuck_keys() {
     LogError(LOG_OBJ, "[{}] Failed to query down keys: {}", kTag, "no reply");
     return;
   }
-  auto input = xcb_input_query_device_state_classes_iterator(state.get());
-  for (; input.rem; xcb_input_input_state_next(&input)) {
-    if (input.data->class_id != XCB_INPUT_INPUT_CLASS_KEY) continue;
-    const auto* keys = reinterpret_cast<const xcb_input_key_state_t*>(input.data);
-    for (int keycode = 1; keycode < 256; ++keycode) {
-      if (!(keys->keys[keycode / 8] >> (keycode % 8) & 1)) continue;
-      LogInfo(LOG_OBJ, "[{}] Release keycode {}", kTag, keycode);
-      fake_key(static_cast<uint8_t>(keycode), XCB_KEY_RELEASE);
-    }
+  for (uint8_t keycode : KeysDown(*state)) {
+    LogInfo(LOG_OBJ, "[{}] Release keycode {}", kTag, keycode);
+    fake_key(keycode, XCB_KEY_RELEASE);
   }
   xcb_input_close_device(x->raw, static_cast<uint8_t>(id));
   xcb_flush(x->raw);
@@ -249,6 +288,8 @@ bool Xcb::shm_detach() {
 XReply<xcb_xfixes_get_cursor_image_reply_t> Xcb::get_cursor_image() {
   auto x = Use();
   if (!x) return nullptr;
-  return XReply<xcb_xfixes_get_cursor_image_reply_t>(
+  XReply<xcb_xfixes_get_cursor_image_reply_t> reply(
       xcb_xfixes_get_cursor_image_reply(x->raw, xcb_xfixes_get_cursor_image(x->raw), nullptr));
+  return Whole(std::move(reply),
+               [](auto& r) { return uint64_t{r.width} * r.height * sizeof(uint32_t); });
 }

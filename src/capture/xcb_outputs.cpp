@@ -5,6 +5,7 @@
 #include <cstring>
 #include <span>
 
+#include "base/byte_reader.h"
 #include "base/logger.h"
 #include "base/process.h"
 #include "capture/xcb.h"
@@ -25,6 +26,10 @@ void Xcb::RefreshResources(const Connection& x) {
   // The current resources cost no probing of the hardware, and know monitors that came later.
   XReply<Resources> resources(xcb_randr_get_screen_resources_current_reply(
       x.raw, xcb_randr_get_screen_resources_current(x.raw, x.screen->root), nullptr));
+  resources = Whole(std::move(resources), [](auto& r) {
+    return 4 * (uint64_t{r.num_crtcs} + r.num_outputs) +
+           sizeof(xcb_randr_mode_info_t) * r.num_modes + r.names_len;
+  });
   if (!resources) LogError(LOG_OBJ, "[{}] Unable to get default screen resources", kTag);
   resources_ = std::move(resources);
 }
@@ -99,8 +104,11 @@ void Xcb::LogModes(const MonitorInfo& monitor) const {
 XReply<xcb_randr_get_output_info_reply_t> Xcb::get_output_info(xcb_randr_output_t output) {
   auto x = Use();
   if (!x) return nullptr;
-  return XReply<xcb_randr_get_output_info_reply_t>(xcb_randr_get_output_info_reply(
+  XReply<xcb_randr_get_output_info_reply_t> reply(xcb_randr_get_output_info_reply(
       x->raw, xcb_randr_get_output_info(x->raw, output, XCB_CURRENT_TIME), nullptr));
+  return Whole(std::move(reply), [](auto& r) {
+    return 4 * (uint64_t{r.num_crtcs} + r.num_modes + r.num_clones) + r.name_len;
+  });
 }
 
 std::string Xcb::get_output_name(const xcb_randr_get_output_info_reply_t* info) {
@@ -128,6 +136,7 @@ void Xcb::read_edid(xcb_randr_output_t output, MonitorInfo* monitor) {
         x->raw,
         xcb_randr_get_output_property(x->raw, output, atom, XCB_ATOM_ANY, 0, 100, false, false),
         nullptr));
+  reply = Whole(std::move(reply), [](auto& r) { return uint64_t{r.num_items} * (r.format / 8); });
   if (!reply) {
     LogError(LOG_OBJ, "[{}] Failed to get EDID property for output {}", kTag, output);
     return;
@@ -165,11 +174,13 @@ const xcb_randr_mode_info_t* Xcb::FindMode(uint32_t mode) const {
 std::string Xcb::ModeName(uint32_t mode) const {
   if (!resources_) return "";
   // The names stand in one block, in the order of the modes.
-  const auto* name =
-      reinterpret_cast<const char*>(xcb_randr_get_screen_resources_current_names(resources_.get()));
+  ByteReader names(xcb_randr_get_screen_resources_current_names(resources_.get()),
+                   resources_->names_len);
   auto info = xcb_randr_get_screen_resources_current_modes_iterator(resources_.get());
-  for (; info.rem; name += info.data->name_len, xcb_randr_mode_info_next(&info))
-    if (info.data->id == mode) return {name, info.data->name_len};
+  for (; info.rem; xcb_randr_mode_info_next(&info)) {
+    const auto name = names.Bytes(info.data->name_len);
+    if (info.data->id == mode) return {reinterpret_cast<const char*>(name.data()), name.size()};
+  }
   return "";
 }
 

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "base/base_thread.h"
+#include "base/byte_reader.h"
 #include "base/owned.h"
 #include "base/process.h"
 
@@ -101,6 +102,24 @@ std::string FindKey(const UniqueFd& server, const std::vector<std::string>& comp
   return "";
 }
 
+/// Whether all screens that the server's greeting counts are in it: the library goes through them
+/// without a look at the end.
+bool IsWhole(const xcb_setup_t& setup) {
+  constexpr size_t kNotCounted = 8;  // bytes before those of `length`
+  ByteReader reader(&setup, kNotCounted + size_t{4} * setup.length);
+  reader.Skip(sizeof(setup) + (setup.vendor_len + size_t{3}) / 4 * 4 +
+              sizeof(xcb_format_t) * setup.pixmap_formats_len);
+  for (int screen = 0; screen < setup.roots_len && reader.ok(); ++screen) {
+    reader.Skip(sizeof(xcb_screen_t) - 1);
+    for (int depths = reader.U8(); depths > 0; --depths) {
+      reader.Skip(2);
+      const size_t visuals = reader.U16Le();
+      reader.Skip(4 + sizeof(xcb_visualtype_t) * visuals);
+    }
+  }
+  return reader.ok();
+}
+
 }  // namespace
 
 XTimeLimit::XTimeLimit(int socket) : socket_(fcntl(socket, F_DUPFD_CLOEXEC, 0)) {
@@ -145,5 +164,9 @@ xcb_connection_t* ConnectX(const char* display, int* screen) {
   xcb_auth_info_t authority = {static_cast<int>(type.size()), type.data(),
                                static_cast<int>(key.size()), key.data()};
   const XTimeLimit limit(socket.get());
-  return xcb_connect_to_fd(socket.release(), key.empty() ? nullptr : &authority);
+  auto* connection = xcb_connect_to_fd(socket.release(), key.empty() ? nullptr : &authority);
+  if (xcb_connection_has_error(connection) || IsWhole(*xcb_get_setup(connection)))
+    return connection;
+  xcb_disconnect(connection);
+  return xcb_connect_to_fd(-1, nullptr);
 }
