@@ -1,4 +1,6 @@
 // The requests of Xcb about monitors and their modes.
+#include <unistd.h>
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -9,6 +11,7 @@
 #include "base/logger.h"
 #include "base/process.h"
 #include "capture/xcb.h"
+#include "desktop/active_session_monitor.h"
 
 namespace {
 
@@ -322,10 +325,15 @@ bool Xcb::set_screen_size(uint32_t width, uint32_t height) {
 bool Xcb::RunXrandr(const std::vector<std::string>& arguments) {
   LogInfo(LOG_OBJ, "[{}] xrandr {}", kTag, fmt::join(arguments, " "));
   // The shell only joins the two outputs; the arguments reach the tool as they are.
-  std::vector<std::string> command = {"-c", "exec xrandr \"$@\" 2>&1", "xrandr"};
+  std::vector<std::string> command = {"-k", "1", "10"};
+  // With root's rights it would show a false server the key to somebody else's display.
+  const auto session = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
+  if (geteuid() == 0 && !session.user.empty())
+    command.insert(command.end(), {"runuser", "-u", session.user, "--"});
+  command.insert(command.end(), {"/bin/sh", "-c", "exec xrandr \"$@\" 2>&1", "xrandr"});
   command.insert(command.end(), arguments.begin(), arguments.end());
   std::vector<std::string> output;
-  const int status = SystemFull("/bin/sh", command, "", &output);
+  const int status = SystemFull("timeout", command, "", &output);
   const bool complained = std::any_of(output.begin(), output.end(), [](const std::string& line) {
     return line.starts_with("xrandr");
   });
