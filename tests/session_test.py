@@ -235,6 +235,17 @@ class Daemon(SessionTest, unittest.TestCase):
             session.link.close()
         self.assertIn("automatically due to on greeter", self.host.log())
 
+    def test_touches_no_file_that_the_user_links_to(self):
+        secret = self.host.dir / "secret"
+        secret.write_text("of root")
+        secret.chmod(0o600)
+        cookie = self.scene.desktop.home / ".config/pulse/cookie"
+        usual = cookie.rename(cookie.with_suffix(".usual"))
+        self.addCleanup(usual.rename, cookie)
+        cookie.symlink_to(secret)
+        self.open().end()
+        self.assertEqual(secret.read_text(), "of root")
+
     def test_accounts_of_the_computer(self):
         self.configure(ReqPassword=24)
         self.addCleanup(self.configure, ReqPassword=16)

@@ -72,6 +72,21 @@ std::vector<Device> ListDevices(const char* list, std::string_view name) {
   return devices;
 }
 
+/// Where the user's key to his sound server is, as a copy of our own: libpulse follows links, and
+/// writes into a file that is too short. Without a key the place is empty, and libpulse makes one
+/// up.
+std::string CopyCookie(const Systemd::Session& session) {
+  constexpr uint64_t kLargest = 4096;
+  const std::string cookie = GetRuntimePath() + "/pulse_cookie", fresh = cookie + ".new";
+  std::error_code ignored;
+  std::filesystem::remove(fresh, ignored);
+  if (CopyPlainFile(session.home + "/.config/pulse/cookie", fresh, session.uid, kLargest))
+    std::filesystem::rename(fresh, cookie, ignored);
+  else
+    std::filesystem::remove(cookie, ignored);
+  return cookie;
+}
+
 }  // namespace
 
 PulseAudio& PulseAudio::Instance() {
@@ -90,13 +105,13 @@ bool PulseAudio::SetEnvironmentVariables() {
   }
   const std::filesystem::path socket =
       std::filesystem::path(session.xdg_runtime_dir) / "pulse/native";
-  const std::filesystem::path cookie = std::filesystem::path(session.home) / ".config/pulse/cookie";
+  const std::string cookie = CopyCookie(session);
   SetProcessEnv("PULSE_SERVER", "unix:" + socket.string());
-  SetProcessEnv("PULSE_COOKIE", cookie.string());
+  SetProcessEnv("PULSE_COOKIE", cookie);
   std::error_code ignored;
   LogInfo(LOG_OBJ, "[{}] PULSE_SERVER = unix:{}, exists = {}", kTag, socket.string(),
           std::filesystem::exists(socket, ignored));
-  LogInfo(LOG_OBJ, "[{}] PULSE_COOKIE = {}, exists = {}", kTag, cookie.string(),
+  LogInfo(LOG_OBJ, "[{}] PULSE_COOKIE = {}, exists = {}", kTag, cookie,
           std::filesystem::exists(cookie, ignored));
   auto info = GetServerInfo();
   if (info.empty()) return false;
