@@ -183,13 +183,11 @@ TEST(Paths, UserDirectoryIsTheLastThatCounts) {
   std::ofstream(home + "/.config/user-dirs.dirs")
       << "# XDG_DESKTOP_DIR=\"/comment\"\nXDG_DESKTOP_DIR=\"/first\"\n"
       << " \tXDG_DESKTOP_DIR = \"$HOME/My \\\"Desk\\\"\" # tail\nXDG_DESKTOP_DIR=\"relative\"\n";
-  auto look_up = [&](const char* name, const char* fallback) {
-    std::unique_ptr<char, decltype(&free)> path(GetXdgUserDir(home.c_str(), name, fallback), free);
-    return std::string(path ? path.get() : "null");
-  };
-  EXPECT_EQ(look_up("DESKTOP", nullptr), home + "/My \"Desk\"");
-  EXPECT_EQ(look_up("MUSIC", "/m"), "/m");
-  EXPECT_EQ(look_up("MUSIC", nullptr), "null");
+  EXPECT_EQ(GetXdgUserDir(home, "DESKTOP"), home + "/My \"Desk\"");
+  EXPECT_EQ(GetXdgUserDir(home, "MUSIC"), "");
+  std::filesystem::remove(home + "/.config/user-dirs.dirs");
+  ASSERT_EQ(mkfifo((home + "/.config/user-dirs.dirs").c_str(), 0600), 0);
+  EXPECT_EQ(GetXdgUserDir(home, "DESKTOP"), "");
 }
 
 TEST(Packages, CheckAndExtract) {

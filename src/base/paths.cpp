@@ -4,10 +4,10 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
-#include <cstring>
 #include <filesystem>
-#include <fstream>
+#include <sstream>
 #include <vector>
 
 #include "base/logger.h"
@@ -16,6 +16,8 @@
 #include "base/unique_fd.h"
 
 namespace {
+
+constexpr off_t kLongestUserDirs = 1 << 16;
 
 // The desktop user reaches work directories inside the service's runtime directory by
 // name.
@@ -64,7 +66,7 @@ std::string_view SkipBlanks(std::string_view text) {
 }
 
 /// The value of a line `XDG_{name}_DIR="…"`, or an empty text.
-std::string UserDirValue(std::string_view line, const std::string& name, const char* home) {
+std::string UserDirValue(std::string_view line, const std::string& name, const std::string& home) {
   std::string key = "XDG_" + name + "_DIR";
   line = SkipBlanks(line);
   if (!line.starts_with(key)) return "";
@@ -76,7 +78,7 @@ std::string UserDirValue(std::string_view line, const std::string& name, const c
 
   std::string value;
   if (line.starts_with("$HOME/")) {
-    value = std::string(home) + "/";
+    value = home + "/";
     line.remove_prefix(6);
   } else if (!line.starts_with('/')) {
     return "";
@@ -175,11 +177,18 @@ bool CopyPlainFile(const std::string& from, const std::string& to, std::optional
   return copy && AppendPlainFile(from, copy.get(), owner, limit);
 }
 
-char* GetXdgUserDir(const char* home, const char* name, const char* fallback) {
-  std::ifstream file(std::string(home) + "/.config/user-dirs.dirs");
+std::string GetXdgUserDir(const std::string& home, const std::string& name) {
+  // The user's own file, but nothing that would keep its readers waiting.
+  const std::string path = home + "/.config/user-dirs.dirs";
+  const UniqueFd fd(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  struct stat status;
+  if (!fd || fstat(fd.get(), &status) != 0 || !S_ISREG(status.st_mode)) return "";
+  std::string text(static_cast<size_t>(std::min(status.st_size, kLongestUserDirs)), '\0');
+  text.resize(static_cast<size_t>(std::max<ssize_t>(read(fd.get(), text.data(), text.size()), 0)));
+
+  std::istringstream lines(text);
   std::string found;
-  for (std::string line; std::getline(file, line);)
+  for (std::string line; std::getline(lines, line);)
     if (auto value = UserDirValue(line, name, home); !value.empty()) found = value;
-  if (!found.empty()) return strdup(found.c_str());
-  return fallback ? strdup(fallback) : nullptr;
+  return found;
 }

@@ -33,6 +33,6 @@ bool AppendPlainFile(const std::string& from, int to, std::optional<uid_t> owner
 bool CopyPlainFile(const std::string& from, const std::string& to, std::optional<uid_t> owner = {},
                    uint64_t limit = kLargestCopy);
 
-/// A directory of the user as ~/.config/user-dirs.dirs names it ("DESKTOP"). Malloc'ed;
-/// a copy of `fallback`, or null, when it names none.
-char* GetXdgUserDir(const char* home, const char* name, const char* fallback);
+/// A directory of the user as ~/.config/user-dirs.dirs names it ("DESKTOP"). Empty when it names
+/// none.
+std::string GetXdgUserDir(const std::string& home, const std::string& name);
