@@ -21,8 +21,9 @@ namespace {
 
 constexpr size_t kLongestChatItem = 1 << 20;
 
-/// Into a new file of the runtime directory.
-std::string WriteNewFile(const char* name, std::string_view bytes) {
+}  // namespace
+
+std::string WriteItemFile(const char* name, std::string_view bytes) {
   int raw_fd = -1;
   std::string path = CreateRuntimeTmpFile(name, "", &raw_fd);
   const UniqueFd fd(raw_fd);
@@ -33,19 +34,17 @@ std::string WriteNewFile(const char* name, std::string_view bytes) {
   return "";
 }
 
-}  // namespace
-
 std::string WriteItemFile(const char* name, ItemFileKind kind, bool omit_zero_block,
                           std::string_view payload) {
   std::string bytes = ItemHeader(kind, static_cast<uint32_t>(payload.size()));
   if (!omit_zero_block) bytes.append(8, '\0');
   bytes += payload;
-  return WriteNewFile(name, bytes);
+  return WriteItemFile(name, bytes);
 }
 
 std::string WriteChatItem(const std::string& text) {
   const size_t size = kItemHeaderSize + text.size() + 1;
-  return WriteNewFile("chat", ItemHeader(ITEM_CHAT, static_cast<uint32_t>(size)) + text + '\0');
+  return WriteItemFile("chat", ItemHeader(ITEM_CHAT, static_cast<uint32_t>(size)) + text + '\0');
 }
 
 std::string ReadChatItem(const std::string& path) {

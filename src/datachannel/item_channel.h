@@ -19,6 +19,8 @@ struct ItemChannel {
 
 /// What an item file holds.
 enum ItemFileKind : uint32_t {
+  ITEM_PLACES = 0,  // of the file browser, like the next two
+  ITEM_FOLDER = 2,
   ITEM_SESSION_INFO = 0xF6,
   ITEM_DRAG_DROP = 0xF7,
   ITEM_MONITORS = 0xF8,
@@ -26,6 +28,7 @@ enum ItemFileKind : uint32_t {
   ITEM_PRINT = 0xFB,
   ITEM_DRAG_DROP_2 = 0xFC,
   ITEM_CLIPBOARD = 0xFD,
+  ITEM_ICONS = 0xFE,
   ITEM_CURSOR = 0xFF,
   ITEM_DRAG_DROP_3 = 0x100,
   ITEM_DRAG_DROP_4 = 0x101,
@@ -48,6 +51,8 @@ std::string ItemHeader(ItemFileKind kind, uint32_t length);
 /// Returns its path; empty, and nothing is left behind, when it could not be written.
 std::string WriteItemFile(const char* name, ItemFileKind kind, bool omit_zero_block,
                           std::string_view payload);
+/// The same for a whole item, header and all.
+std::string WriteItemFile(const char* name, std::string_view bytes);
 
 /// A line of a chat travels as an item of its own, in both directions: the header, which counts
 /// the whole file, the text and a NUL. The path is empty when it could not be written.

@@ -1,0 +1,72 @@
+#include "files/places.h"
+
+#include <fcntl.h>
+#include <mntent.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <filesystem>
+
+#include "base/owned.h"
+#include "base/paths.h"
+
+namespace {
+
+struct FolderKind {
+  const char* name;
+  const char* icon;
+};
+// Viewers know them by their position.
+constexpr FolderKind kFolderTable[] = {
+    {"HOME", "user-home"},
+    {"DESKTOP", "user-desktop"},
+    {"DOWNLOAD", "folder-download"},
+    {"TEMPLATES", "folder-templates"},
+    {"PUBLICSHARE", "folder-publicshare"},
+    {"DOCUMENTS", "folder-documents"},
+    {"MUSIC", "folder-music"},
+    {"PICTURES", "folder-pictures"},
+    {"VIDEOS", "folder-videos"},
+};
+
+/// As desktops decide it: what is in the places for removable media, or was mounted by the user
+/// among his own files.
+bool IsShown(const std::string& path, const UserAccount& user) {
+  const std::string places[] = {"/media/", "/run/media/" + user.name + "/", user.home + "/"};
+  const bool inside = std::any_of(std::begin(places), std::end(places),
+                                  [&](const auto& place) { return path.starts_with(place); });
+  return inside && path.find("/.") == path.npos &&
+         faccessat(AT_FDCWD, path.c_str(), R_OK | X_OK, AT_EACCESS) == 0;
+}
+
+}  // namespace
+
+std::vector<PlaceRecord> GetUserFolders(const UserAccount& user) {
+  std::vector<PlaceRecord> folders;
+  for (uint32_t index = 0; index < std::size(kFolderTable); ++index) {
+    const FolderKind& kind = kFolderTable[index];
+    const std::string path = index == 0 ? user.home : GetXdgUserDir(user.home, kind.name);
+    std::error_code error;
+    if (!path.empty() && std::filesystem::is_directory(path, error))
+      folders.push_back({index, kind.name, path, {kind.icon}});
+  }
+  return folders;
+}
+
+std::vector<PlaceRecord> GetVolumes(const UserAccount& user, const char* mount_table) {
+  std::vector<PlaceRecord> volumes;
+  const auto add = [&](const std::string& name, const std::string& path) {
+    volumes.push_back({static_cast<uint32_t>(volumes.size()), name, path, {"drive-harddisk"}});
+  };
+  const Owned<FILE, endmntent> table(setmntent(mount_table, "re"));
+  std::array<char, 16384> buffer;
+  mntent entry;
+  while (table && getmntent_r(table.get(), &entry, buffer.data(), buffer.size())) {
+    const std::string path = entry.mnt_dir;
+    if (IsShown(path, user)) add(path.substr(path.rfind('/') + 1), path);
+  }
+  add("Filesystem root", "/");
+  return volumes;
+}
