@@ -1,0 +1,124 @@
+"""The desktop programs' windows, used with mouse and keyboard on a real desktop.
+
+Usage: windows_test.py PROGRAM_DIR [unittest arguments]
+"""
+
+import pathlib
+import shutil
+import subprocess
+import sys
+import tempfile
+import time
+import unittest
+
+from machine import Desktop, enter_namespaces, start_bus, wait_for
+
+sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
+from service import (  # noqa: E402
+    CHAT_CLOSED, CHAT_EXIT, CHAT_LINE, CHAT_READY, CHAT_REPLY, CLOSE_SESSION, CODE, TERMINATE,
+    TRANSCRIPT, TRANSCRIPT_DONE, UPLOAD, Pipe, Status, texts)
+
+PROGRAM_DIR = pathlib.Path(sys.argv[1])
+
+
+class Windows(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.desktop = Desktop("ann", 4711)
+        cls.addClassCleanup(cls.desktop.end)
+        uid = cls.desktop.user.pw_uid
+        start_bus(cls.desktop.processes, cls.desktop.runtime / "bus", "session", user=uid)
+        cls.desktop.environment |= {
+            "DBUS_SESSION_BUS_ADDRESS": f"unix:path={cls.desktop.runtime}/bus", "NO_AT_BRIDGE": "1"}
+        cls.desktop.spawn("openbox")
+        cls.status = Status(cls.desktop)
+        cls.place = pathlib.Path(tempfile.mkdtemp(prefix="windows-"))
+        cls.addClassCleanup(shutil.rmtree, cls.place)
+        shutil.copy(PROGRAM_DIR / "QMStreamerKIV", cls.place)
+        shutil.copy(PROGRAM_DIR / "QMChat", cls.place)
+        subprocess.run(["chown", "-R", str(uid), cls.place], check=True)
+
+    def start(self, pipe, program, *arguments, title, hello=False):
+        self.addCleanup(pipe.close)
+        log = (self.desktop.home / program).open("wb")
+        self.addCleanup(log.close)
+        process = self.desktop.spawn(self.place / program, *arguments, stdout=log, stderr=log)
+        self.addCleanup(process.terminate)
+        user = pipe.accept(hello)
+        if hello:
+            self.assertEqual(user, "ann")
+            self.wait_for_window(title)
+        return process
+
+    def x(self, *arguments):
+        return subprocess.run(["xdotool", *map(str, arguments)], capture_output=True, text=True,
+                              env=self.desktop.environment, timeout=20)
+
+    def wait_for_window(self, title):
+        self.assertEqual(self.x("search", "--sync", "--onlyvisible", "--name", title).returncode, 0)
+        time.sleep(0.5)  # until it has the keyboard
+        self.x("search", "--onlyvisible", "--name", title, "windowactivate", "--sync")
+
+    def clipboard(self):
+        return subprocess.run(["xclip", "-o", "-selection", "clipboard"], capture_output=True,
+                              text=True, env=self.desktop.environment, timeout=20).stdout
+
+    def test_on_demand_window(self):
+        pipe = Pipe.on_demand(self.place, "QMFeatureKIV.sock")
+        window = self.start(pipe, "QMStreamerKIV", title="Quillmere KIV", hello=True)
+        self.status.set(BackendConnected="true", RelayConnected="true")
+        pipe.send(CODE, b"123456789")
+        time.sleep(0.3)
+        self.x("key", "--delay", "50", "Tab", "space")
+        self.assertTrue(wait_for(lambda: self.clipboard() == "123456789"), self.clipboard())
+
+        self.status.set(RemoteSessionClients="['Bob <b>']", RemoteSessionIds="[int64 7]")
+        time.sleep(0.3)
+        self.x("key", "--delay", "50", "Tab", "space")
+        self.assertEqual(pipe.recv(), (CLOSE_SESSION, b"7"))
+        self.status.set(RemoteSessionClients="@as []", RemoteSessionIds="@ax []")
+
+        self.x("key", "--delay", "80", "F10", "Down", "Return")
+        self.wait_for_window("Send Debug logs")
+        self.x("key", "Return")
+        self.assertEqual(pipe.recv(), (UPLOAD, b""))
+
+        self.wait_for_window("Quillmere KIV")
+        self.x("key", "alt+F4")
+        self.assertEqual(pipe.recv(), (TERMINATE, b""))
+        self.assertIsNone(pipe.recv())
+        self.assertEqual(window.wait(10), 0)
+
+    def test_chat(self):
+        pipe = Pipe("QMChatKIV.sock")
+        program = self.start(pipe, "QMChat", "-s", "QMChatKIV.sock", title="Chat")
+        self.assertEqual(pipe.recv()[0], CHAT_READY)
+        self.status.set(ChatSessionId="'17'")
+        line = "<b>Hi</b> \x1b[31mthere & \x07welcome"
+        pipe.send(CHAT_LINE, texts("17", "Bob", line))
+        self.wait_for_window("Chat")
+        self.x("type", "Hello, Bob")
+        self.x("key", "Return")
+        self.assertEqual(pipe.recv(), (CHAT_REPLY, texts("17", "ann", "Hello, Bob")))
+
+        transcript = self.desktop.home / "transcript"
+        pipe.send(TRANSCRIPT, texts("17", str(transcript)))
+        time.sleep(0.3)
+        self.status.set(ChatSessionId="''")
+        self.assertEqual(pipe.recv(), (TRANSCRIPT_DONE, texts("17", str(transcript))))
+        text = transcript.read_text()
+        self.assertIn("Bob: <b>Hi</b>  [31mthere &  welcome\n", text)
+        self.assertIn("ann: Hello, Bob\n", text)
+
+        self.x("key", "alt+F4")
+        self.wait_for_window("")
+        self.x("key", "Return")
+        self.assertEqual(pipe.recv(), (CHAT_CLOSED, b"17"))
+        program.terminate()
+        self.assertEqual(pipe.recv(), (CHAT_EXIT, b""))
+        self.assertEqual(program.wait(10), 0)
+
+
+if __name__ == "__main__":
+    enter_namespaces()
+    unittest.main(argv=sys.argv[1:], verbosity=2, warnings="ignore")
