@@ -19,6 +19,7 @@
 #include "p2p/udp_p2p_conn.h"
 #include "pipe/pipe_table.h"
 #include "relay/cloud_channel.h"
+#include "service/sharing_parts.h"
 #include "session/controller_adapters.h"
 #include "session/desktop_parts.h"
 #include "sessiontable/session_mgr.h"
@@ -84,6 +85,12 @@ ScreenHooks MakeScreenHooks(const std::shared_ptr<CControlManager>& controller) 
   };
 }
 
+SessionParts MakeSessionParts() {
+  SessionParts parts = MakeDesktopParts();
+  AddSharingParts(parts);
+  return parts;
+}
+
 }  // namespace
 
 ServiceProcess::ServiceProcess()
@@ -96,7 +103,7 @@ ServiceProcess::ServiceProcess()
   parts_.relay = std::make_unique<RelayCommand>(std::make_shared<RelayLinks>(parts_));
   parts_.controller = std::make_shared<CControlManager>(
       GLOBAL_ASIO, ControllerSetup{.links = std::make_shared<SessionControlLinks>(parts_),
-                                   .parts = MakeDesktopParts()});
+                                   .parts = MakeSessionParts()});
 
   parts_.backend->SetLinks(&backend_links_);
   parts_.backend->access_token_changed_.connect(

@@ -102,8 +102,9 @@ class TestClipboard : public TestPart<SessionClipboard> {
   void Apply(const std::string& path) override {
     script_.diary.Add("paste:" + std::filesystem::path(path).filename().string());
   }
-  std::string WriteSendFile() override { return "/nonexistent/copied"; }
-  std::vector<std::string> TakeCopiedFiles() override { return {"a", "b"}; }
+  void Send(std::function<void(const std::vector<std::string>&)> copied) override {
+    copied({"a", "b"});
+  }
   void StopSelectionOwner() override {}
 };
 

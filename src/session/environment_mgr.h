@@ -166,8 +166,7 @@ class CEnvironmentMgr : public CBaseObj {
 
   std::mutex cursor_mutex_;  // guards cursor_transport_
   std::shared_ptr<CursorTransport> cursor_transport_;
-  std::mutex clipboard_in_mutex_;  // one content at a time in each direction
-  std::mutex clipboard_out_mutex_;
+  std::mutex clipboard_in_mutex_;  // one content at a time
   std::mutex chat_mutex_;  // guards first_chat_pending_; held while the chat window comes up
   bool first_chat_pending_ = true;
   std::mutex file_status_mutex_;  // guards file_status_, also while it is sent

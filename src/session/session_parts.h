@@ -108,10 +108,9 @@ class SessionClipboard : public SessionPart {
  public:
   /// The content of a received item becomes the desktop's selection.
   virtual void Apply(const std::string& path) = 0;
-  /// Writes the desktop's selection into an item file; empty when there is none.
-  virtual std::string WriteSendFile() = 0;
-  /// Files copied on the desktop since the last call.
-  virtual std::vector<std::string> TakeCopiedFiles() { return {}; }
+  /// Sends the viewer what a program of the desktop offers, if anything, and then hands on the
+  /// files that were copied with it. Returns at once: the program may take its time.
+  virtual void Send(std::function<void(const std::vector<std::string>& files)> copied) = 0;
   virtual void StopSelectionOwner() = 0;
 };
 

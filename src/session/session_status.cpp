@@ -123,14 +123,11 @@ void CEnvironmentMgr::ReceiveClipboard(const std::string& path) {
 
 void CEnvironmentMgr::SendClipboard() {
   if (!CanUseClipboard("QMS => QMC")) return;
-  std::lock_guard lock(clipboard_out_mutex_);
   if (!env_->clipboard_downstream_allowed_)
     return LogDebug(LOG_OBJ, "[{}] Not support copy paste downstream", kTag);
-  const std::string path = clipboard_->WriteSendFile();
-  if (path.empty()) return LogDebug(LOG_OBJ, "[{}] Go nothing from clipboard", kTag);
-  data_->items()->push(path, nullptr);
-  const auto files = clipboard_->TakeCopiedFiles();
-  if (!files.empty() && drag_drop_) drag_drop_->OfferFiles(files);
+  clipboard_->Send([drag_drop = drag_drop_](const std::vector<std::string>& files) {
+    if (drag_drop) drag_drop->OfferFiles(files);
+  });
 }
 
 void CEnvironmentMgr::HandleChat(const std::string& text) {

@@ -1,0 +1,6 @@
+#pragma once
+
+#include "session/session_parts.h"
+
+/// The parts of a session through which the two desktops share what is copied.
+void AddSharingParts(SessionParts& parts);
