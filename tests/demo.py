@@ -12,11 +12,11 @@ import tempfile
 import time
 
 from host import Cloud, Host
-from machine import SYSTEM_BUS, Desktop, Processes, enter_namespaces, start_bus
+from machine import SYSTEM_BUS, Desktop, Processes, enter_namespaces, start_bus, wait_for
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
 from recording import Recording  # noqa: E402
-from viewer import Viewer  # noqa: E402
+from viewer import CLIPBOARD, COMMANDS, DATA_CHANNEL, SHARING, UNICODE_KEYS, Viewer  # noqa: E402
 
 CLOCK = (800, 80)
 ENTER = (0x0D, 0x1C)
@@ -40,7 +40,7 @@ def furnish(desktop, clock_window):
 
 def show(viewer):
     begin = time.monotonic()
-    session = viewer.open()
+    session = viewer.open(features=UNICODE_KEYS | COMMANDS | DATA_CHANNEL | CLIPBOARD)
     if session.result != 0:
         raise SystemExit(f"The service refused the viewer: {session.result}")
     recording = Recording(session)
@@ -55,6 +55,16 @@ def show(viewer):
     session.press(*ENTER)
     recording.take(3)
     return session, recording
+
+
+def share(desktop, session):
+    """Copies on one side and pastes on the other."""
+    wait_for(lambda: session.clipboard_on)
+    session.copy("Copied by the viewer")
+    wait_for(lambda: desktop.paste() == "Copied by the viewer")
+    say(f'The viewer copied a text. A program of the desktop pastes: "{desktop.paste()}"')
+    desktop.copy("Copied on the desktop")
+    say(f'That program copied a text. The viewer pastes: "{session.paste()}"')
 
 
 def main():
@@ -78,6 +88,7 @@ def main():
 
         say("Starting the cloud (back end and relay) and the service, all on this machine.")
         cloud = Cloud(place)
+        cloud.backend.permission = SHARING
         ends.append(cloud.end)
         host = Host(options.stage, place / "program", cloud)
         ends.append(host.end)
@@ -86,6 +97,7 @@ def main():
         say("The service has logged in. A viewer asks the relay for this computer.")
 
         session, recording = show(Viewer(cloud.relay))
+        share(desktop, session)
         options.output.mkdir(parents=True, exist_ok=True)
         recording.save_picture(options.output / "screen.png")
         recording.save_video(options.output / "session.mp4", options.stage / "libcelt0.so.0")

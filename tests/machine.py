@@ -136,6 +136,16 @@ class Desktop:
         return self.processes.spawn(*command, user=uid, group=uid, extra_groups=[],
                                     env=self.environment, cwd=self.home, **options)
 
+    def copy(self, text, target="UTF8_STRING"):
+        """As a program does that offers this text; it goes on until another one copies."""
+        self.spawn("xclip", "-selection", "clipboard", "-t", target,
+                   stdin=subprocess.PIPE).communicate(text.encode())
+
+    def paste(self):
+        """What a program gets that pastes text; empty when there is none."""
+        program = self.spawn("xclip", "-selection", "clipboard", "-o", stdout=subprocess.PIPE)
+        return program.communicate()[0].decode()
+
     def activate(self, **details):
         log_in(self.session, self.user.pw_uid, **details)
 

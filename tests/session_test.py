@@ -21,7 +21,7 @@ from recording import Recording  # noqa: E402
 from relay import LinkClosed  # noqa: E402
 import voice  # noqa: E402
 from viewer import (  # noqa: E402
-    COMMANDS, DATA_CHANNEL, MIC, UNICODE_KEYS, VIDEO, Link, Session, Viewer)
+    CLIPBOARD, COMMANDS, DATA_CHANNEL, MIC, SHARING, UNICODE_KEYS, VIDEO, Link, Session, Viewer)
 
 PROGRAM_DIR, BUILD_DIR = map(pathlib.Path, sys.argv[1:3])
 
@@ -55,6 +55,11 @@ class SessionTest:
         self.assertEqual(session.result, ADMITTED)
         self.addCleanup(session.link.close)
         return session
+
+    def permit(self, permission):
+        """What the back end lets the sessions of this test do."""
+        self.addCleanup(setattr, self.cloud.backend, "permission", self.cloud.backend.permission)
+        self.cloud.backend.permission = permission
 
     def see(self, session):
         """The viewer sees the desktop as it is now."""
@@ -103,6 +108,27 @@ class SessionTest:
         self.assertTrue(wait_for(lambda: first.reason == BY_BACKEND), first.reason)
         second.frame()
         second.end()
+
+    def test_the_clipboard_in_both_directions(self):
+        self.permit(SHARING)
+        session = self.open(features=COMMANDS | DATA_CHANNEL | CLIPBOARD)
+        self.assertTrue(wait_for(lambda: session.clipboard_on))
+        for text in ("Grüße", "x" * 100000):
+            session.copy(text)
+            self.assertTrue(wait_for(lambda t=text: self.scene.desktop.paste() == t))
+        for text in ("from the desktop", "y" * 100000):
+            self.scene.desktop.copy(text)
+            self.assertEqual(session.paste(), text)
+        session.copy("gone with its viewer")
+        self.assertTrue(wait_for(lambda: self.scene.desktop.paste().startswith("gone")))
+        session.end()
+        self.assertTrue(wait_for(lambda: not self.scene.desktop.paste()))
+
+        self.scene.desktop.copy("mine")
+        session = self.open(features=COMMANDS | DATA_CHANNEL | CLIPBOARD)
+        self.assertTrue(wait_for(lambda: session.clipboard_on))
+        session.link.close()
+        self.assertEqual(self.scene.desktop.paste(), "mine")
 
     def notify(self, notification):
         """The back end's word to the host, on the link that waits for a viewer."""
@@ -257,10 +283,7 @@ class Daemon(SessionTest, unittest.TestCase):
         self.assertNotIn(Desktop.PASSWORD, self.host.log() + self.host.log("qms"))
 
     def test_the_viewers_voice_is_recorded(self):
-        usual = self.cloud.backend.answers["POST /session"]
-        self.addCleanup(self.cloud.backend.answers.update, {"POST /session": usual})
-        self.cloud.backend.answers["POST /session"] = lambda request: {
-            **usual(request), "commands": {"aggregate_permission": "21"}}
+        self.permit("21")
         session = self.open()
         other = self.open("other")
         self.assertTrue(wait_for(lambda: session.microphone == other.microphone == MICROPHONE_OFFERED))

@@ -11,20 +11,30 @@ from concurrent.futures import ThreadPoolExecutor
 
 from machine import enter_namespaces, wait_for
 from scene import CLOCK, Scene
-from viewer import AUDIO, COMMANDS, DATA_CHANNEL, UNICODE_KEYS, Viewer
+from viewer import AUDIO, CLIPBOARD, COMMANDS, DATA_CHANNEL, SHARING, UNICODE_KEYS, Viewer
 
 REST = 15  # seconds until a session's last thread has ended
 WARM_UP = 10  # sessions after which all caches are filled
 MEMORY_SLACK = 4096  # kB that an allocator may keep back
 
 
-def visit(scene, quic=None, features=UNICODE_KEYS | COMMANDS | DATA_CHANNEL):
+def visit(scene, quic=None, features=UNICODE_KEYS | COMMANDS | DATA_CHANNEL | CLIPBOARD):
     session = Viewer(scene.cloud.relay).open(features=features, quic=quic)
     if session.result != 0:
         raise SystemExit(f"refused: {session.result}")
     session.frame()
     session.click(*CLOCK)
     return session
+
+
+def exchange(scene, session):
+    """A text is copied on each side, and pasted on the other."""
+    wait_for(lambda: session.clipboard_on)
+    session.copy("from the viewer")
+    if not wait_for(lambda: scene.desktop.paste() == "from the viewer"):
+        raise TimeoutError("the viewer's text does not reach the desktop")
+    scene.desktop.copy("from the desktop")
+    session.paste()
 
 
 class Wear:
@@ -51,12 +61,15 @@ class Wear:
 
 def one_after_the_other(scene, count):
     for number in range(count):
-        visit(scene, scene.cloud.quic if number % 4 == 0 else None).end()
+        session = visit(scene, scene.cloud.quic if number % 4 == 0 else None)
+        exchange(scene, session)
+        session.end()
 
 
 def one_long(scene, seconds, with_memory):
     """Compares the service within the session, since afterwards all could be well again."""
     session = visit(scene)
+    exchange(scene, session)
     begin = time.monotonic()
     pictures, wear = 0, None
     while (now := time.monotonic()) < begin + seconds:
@@ -76,6 +89,8 @@ def come_and_drop(scene, count, seed):
     chance = random.Random(seed)
     for _ in range(count):
         session = visit(scene, scene.cloud.quic if chance.random() < 0.5 else None)
+        session.copy("from a viewer that may be gone when this is pasted")
+        scene.desktop.copy("from the desktop")
         for _ in range(chance.randrange(5)):
             session.frame()
             session.type("x")
@@ -147,6 +162,7 @@ def main():
                         help="the service keeps what it has freed: memory tells nothing")
     options = parser.parse_args()
     with Scene(options.program_dir, options.build_dir) as scene:
+        scene.cloud.backend.permission = SHARING
         try:
             failures = wear_out(scene, options)
         except Exception as error:  # the service's own words tell more

@@ -34,6 +34,7 @@ class Backend:
         self.changed = threading.Condition()
         self.stopping = threading.Event()
         self.session_ids = iter(range(4711, 1 << 30))
+        self.permission = None  # what sessions may do, as a hexadecimal text of bits
         self.relay_keys = {}  # viewer's key -> host's key
         self.answers = {
             "GET /team": {"result": 20200,
@@ -127,7 +128,9 @@ class Backend:
 
     def session_answer(self, request):
         number = int(request.query.get("session_id") or 0) or next(self.session_ids)
-        return {"result": 20200, "data": {"session": {"id": number, "interval": 300}}}
+        commands = {"aggregate_permission": self.permission} if self.permission else {}
+        return {"result": 20200, "data": {"session": {"id": number, "interval": 300}},
+                "commands": commands}
 
     def count(self, key):
         with self.changed:

@@ -15,13 +15,20 @@ from relay import HEARTBEAT, LinkClosed
 ZEPAMSG, CONTROL, VIDEO, AUDIO = 0x20, 0x21, 0x22, 0x24
 CMD_C2S, CMD_S2C, DATA_C2S, DATA_S2C, FILE, MIC = 0x25, 0x26, 0x27, 0x28, 0x31, 0x32
 
-UNICODE_KEYS, COMMANDS, DATA_CHANNEL = 0x4, 0x10, 0x20  # features
+UNICODE_KEYS, COMMANDS, DATA_CHANNEL, CLIPBOARD = 0x4, 0x10, 0x20, 0x200  # features
+SHARING = "F00B7"  # the back end's permission to exchange texts and files
+
+ITEM_CLIPBOARD = 0xFD
 
 READY, HOST_READY, ACKNOWLEDGED = b"QMC:Ready\0", b"QMS:Ready\0", b"QMC:Ackdy\0"
 
 
 def sha1(data):
     return hashlib.sha1(data).digest()
+
+
+def item_header(kind, length):
+    return struct.pack("<8s3I44x", b"1.0.0.0", kind, 0, length)
 
 
 def proof(token, key, code=""):
@@ -159,6 +166,8 @@ class Session:
         self.session_id = None  # the back end's, once the session has started
         self.reason = None  # why the host ended it
         self.microphone = None  # its state, as the host last told it
+        self.clipboard_on = False  # once the host has told the permissions
+        self.items = 0  # sent to the host
         self.alive = True
 
     def admit(self, capabilities=None):
@@ -199,6 +208,8 @@ class Session:
                 elif kind == 18:
                     high, low = struct.unpack("<2I", message[12:20])
                     self.session_id = high << 32 | low
+                elif kind == 34:
+                    self.clipboard_on = True
                 elif kind == 27:
                     self.microphone = first
                 elif kind == 7:
@@ -222,6 +233,8 @@ class Session:
         name, content = None, b""
         while True:
             packet = bytearray(self.link.recv(DATA_S2C, 1460, timeout))
+            if packet[6:8] == b"\xff\xff":
+                continue  # about an item of the viewer
             count, index, length = struct.unpack("<IIH", packet[12:22])
             data = bytes(packet[24:length])
             if index == 1:
@@ -234,6 +247,30 @@ class Session:
         packet[0] = functools.reduce(operator.xor, packet[1:24])
         self.link.send(DATA_C2S, bytes(packet))
         return name, content
+
+    def send_item(self, name, content):
+        """An item file for the host."""
+        self.items += 1
+        first = name.encode() + struct.pack("<xI16x2s", len(content), b"/")
+        pieces = [first] + [content[i:i + 1436] for i in range(0, len(content), 1436)]
+        for index, piece in enumerate(pieces, 1):
+            packet = bytearray(struct.pack("<4xB3x3IH2x", 2, self.items, len(pieces), index,
+                                           24 + len(piece)) + piece.ljust(1436, b"\0"))
+            packet[0] = functools.reduce(operator.xor, packet)
+            self.link.send(DATA_C2S, bytes(packet))
+
+    def copy(self, text):
+        """Puts a text into the host's clipboard."""
+        data = text.encode() + b"\0"
+        self.send_item("ClipboardRecv.dat", item_header(ITEM_CLIPBOARD, 72 + len(data))
+                       + struct.pack("<12sIH50xI", b"1.0", 0, 3, len(data)) + data)
+
+    def paste(self, timeout=15):
+        """The next text that is copied on the host."""
+        while True:
+            _, item = self.take_item(timeout)
+            if struct.unpack("<I", item[8:12])[0] == ITEM_CLIPBOARD:
+                return item[136:-1].decode()
 
     def input(self, kind, wparam=0, lparam=0):
         self.link.send(CONTROL, struct.pack("<3I", kind, wparam, lparam))
