@@ -108,8 +108,10 @@ void CDataCHReceiver::Run() {
 
 void CDataCHReceiver::Route(const DataChannelPacket& packet) {
   if (packet.channel() != 0 || packet.length() > DataChannelPacket::kSize) return;
-  if (packet.type() >= PACKET_FILE_REQUEST_FIRST && packet.type() <= PACKET_FILE_REQUEST_LAST)
+  if (packet.type() >= PACKET_FILE_REQUEST_FIRST && packet.type() <= PACKET_FILE_REQUEST_LAST) {
+    process_->SetActive();
     return Signal("ToFileMgr", FILE_REQUEST, &packet);
+  }
 
   std::string name;
   const int result = process_->RecvHandler(packet, name);
