@@ -12,7 +12,6 @@
 #include "base/identity.h"
 #include "base/logger.h"
 #include "base/text.h"
-#include "desktop/active_session_monitor.h"
 #include "files/listing_files.h"
 #include "files/places.h"
 
@@ -83,12 +82,7 @@ std::optional<UserAccount> CFileMgr::user() const {
 }
 
 bool CFileMgr::InitWithUser(const std::string& name, bool show_hidden) {
-  std::string wanted = name;
-  if (name.empty()) {
-    const auto session = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
-    if (!session.IsGreeter()) wanted = session.user;
-  }
-  auto account = wanted.empty() ? std::nullopt : UserAccount::Find(wanted);
+  auto account = name.empty() ? std::nullopt : UserAccount::Find(name);
   if (account) {
     const UserRights rights(*account);
     std::error_code error;
@@ -97,9 +91,8 @@ bool CFileMgr::InitWithUser(const std::string& name, bool show_hidden) {
   if (account)
     LogInfo(LOG_QMF, "[{}] User: {}, UID: {}, GID: {}, HOME: {}", kTag, account->name, account->uid,
             account->gid, account->home);
-  else
-    LogError(LOG_QMF, "[{}] User '{}' is at the login screen, unknown or has no home: no files",
-             kTag, wanted);
+  else if (!name.empty())
+    LogError(LOG_QMF, "[{}] User {} does not exist, or has no home: no files", kTag, name);
 
   std::lock_guard request_lock(request_mutex_);
   show_hidden_ = show_hidden;

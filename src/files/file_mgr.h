@@ -43,8 +43,8 @@ class CFileMgr {
   /// `answers`: the data stream to the viewer.
   CFileMgr(std::shared_ptr<socket_stream_virtual> answers, std::shared_ptr<ItemChannel> items);
 
-  /// From now on for this user; an empty name stands for the active one. Until this has
-  /// succeeded, and after a failure, every request is refused.
+  /// From now on for this user; an empty name stands for nobody. Until this has succeeded, and
+  /// after a failure, every request is refused.
   bool InitWithUser(const std::string& name, bool show_hidden);
   /// Whose files these are. Others who work on files for the same viewer take the UserRights of
   /// him, anew for each piece of work, and refuse it when there is none. What they make is his

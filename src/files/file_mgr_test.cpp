@@ -18,8 +18,6 @@
 namespace {
 
 namespace fs = std::filesystem;
-using testing::Contains;
-using testing::ElementsAre;
 using testing::IsSupersetOf;
 using testing::Key;
 using testing::UnorderedElementsAre;
