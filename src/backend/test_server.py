@@ -1,7 +1,7 @@
 """The cloud and a proxy before it, for backend_test: test_server.py DIRECTORY
 
 Answers over HTTPS (for *.quillmere.test) what DIRECTORY/answers.json says, a map from "GET /path"
-to {"status", "body", "silent", "endless"}; "@last" in a body is the path's last element. Every
+to {"status", "body" or "file", "silent", "endless"}; "@last" in a body is the path's last element. Every
 request becomes a line of DIRECTORY/requests. The proxy wants the account User:Password, as
 "proxy" in answers.json says: "basic", "ntlm" or neither; "chunked" is how it then refuses.
 
@@ -50,12 +50,16 @@ class Cloud(BaseHTTPRequestHandler):
             while True:
                 self.wfile.write(bytes(65536))
         content = answer.get("body", "").replace("@last", path.split("/")[-1]).encode()
+        if "file" in answer:
+            with open(answer["file"], "rb") as file:
+                content = file.read()
         self.send_response(answer.get("status", 200))
         self.send_header("Content-Length", str(len(content)))
         self.end_headers()
-        self.wfile.write(content)
+        if self.command != "HEAD":
+            self.wfile.write(content)
 
-    do_GET = do_POST = do_PUT = do_DELETE = do
+    do_GET = do_HEAD = do_POST = do_PUT = do_DELETE = do
 
     def log_message(self, *_):
         pass

@@ -1,0 +1,121 @@
+#include "management/run_program.h"
+
+#include <fcntl.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+#include <thread>
+
+#include "base/base_thread.h"
+#include "base/logger.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "base/unique_fd.h"
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
+
+namespace {
+
+constexpr auto kGrace = 1s;  // for a program to end by itself when it is told to
+
+bool HasEnded(pid_t pid) {
+  siginfo_t info{};
+  // It is not reaped yet: until then nobody else gets its number, nor its group's.
+  const int result = waitid(P_PID, static_cast<id_t>(pid), &info, WEXITED | WNOHANG | WNOWAIT);
+  return result == 0 ? info.si_pid == pid : errno != EINTR;
+}
+
+bool Reap(pid_t pid) {
+  int status = 0;
+  while (waitpid(pid, &status, 0) < 0) {
+    if (errno != EINTR) return false;
+  }
+  return WIFEXITED(status) && WEXITSTATUS(status) == 0;
+}
+
+void EndGroup(pid_t group) {
+  kill(-group, SIGTERM);
+  const auto end = steady_clock::now() + kGrace;
+  while (!HasEnded(group) && steady_clock::now() < end) std::this_thread::sleep_for(10ms);
+  kill(-group, SIGKILL);
+}
+
+}  // namespace
+
+std::optional<std::vector<std::string>> SplitWords(const std::string& text) {
+  std::vector<std::string> words;
+  bool in_word = false;
+  char quote = 0;
+  for (size_t i = 0; i < text.size(); ++i) {
+    const char c = text[i];
+    if (!quote && (c == ' ' || c == '\t' || c == '\n')) {
+      in_word = false;
+      continue;
+    }
+    if (!in_word) words.emplace_back();
+    in_word = true;
+    if (c == quote) {
+      quote = 0;
+    } else if (!quote && (c == '\'' || c == '"')) {
+      quote = c;
+    } else if (c == '\\' && quote != '\'') {
+      if (++i == text.size()) return std::nullopt;
+      // Between double quotes it only protects what would end them or be expanded there.
+      if (quote && !strchr("\"\\$`\n", text[i])) words.back() += c;
+      if (text[i] != '\n') words.back() += text[i];
+    } else {
+      words.back() += c;
+    }
+  }
+  if (quote) return std::nullopt;
+  return words;
+}
+
+void Pause(std::chrono::nanoseconds time) {
+  const auto end = steady_clock::now() + time;
+  while (!ThreadInterrupted()) {
+    const auto left = end - steady_clock::now();
+    if (left <= 0ns) return;
+    std::this_thread::sleep_for(std::min<steady_clock::duration>(left, 100ms));
+  }
+}
+
+ProgramEnd RunProgram(const std::string& user, std::vector<std::string> words, int output, int file,
+                      std::optional<steady_clock::time_point> deadline) {
+  const UniqueFd nothing(open("/dev/null", O_RDWR | O_CLOEXEC));
+  if (output < 0) output = nothing.get();
+  std::vector<int> descriptors = {nothing.get(), output, output};
+  if (file >= 0) descriptors.push_back(file);
+
+  std::string program = words.front();
+  if (user.empty()) {
+    words.erase(words.begin());
+  } else {
+    program = "runuser";
+    words.insert(words.begin(), {"-u", user, "--"});
+  }
+  pid_t pid = Spawn(program, words, descriptors, nullptr, true);
+  if (pid < 0 && errno == ENOEXEC) {  // a script that does not name its interpreter
+    words.insert(words.begin(), program);
+    pid = Spawn("/bin/sh", words, descriptors, nullptr, true);
+  }
+  if (pid < 0) {
+    LogError(LOG_QMF, "[{}] Cannot start {}: {}", "OneToMany", program, ErrnoToString(errno));
+    return ProgramEnd::FAILED;
+  }
+
+  for (auto pause = 1ms; !HasEnded(pid); pause = std::min(pause * 2, 50ms)) {
+    const bool late = deadline && steady_clock::now() > *deadline;
+    if (late || ThreadInterrupted()) {
+      EndGroup(pid);
+      Reap(pid);
+      return late ? ProgramEnd::TIMED_OUT : ProgramEnd::FAILED;
+    }
+    std::this_thread::sleep_for(pause);
+  }
+  return Reap(pid) ? ProgramEnd::SUCCEEDED : ProgramEnd::FAILED;
+}
