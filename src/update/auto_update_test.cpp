@@ -80,6 +80,9 @@ class AutoUpdateTest : public CloudTest {
              {{"body", Json{{"result", 20200}, {"data", data}}.dump()}}},
             {"GET /update.tar.gz", {{"file", directory_ / "update.tar.gz"}}},
             {"GET /notes.html", {{"file", directory_ / "notes.html"}}},
+            {"GET /api/v1/echo/dev-1", {{"body", R"({"result":20200,"data":{"token":"@last"}})"}}},
+            {"GET /api/v1/regions", {{"body", R"({"result":20200,"data":{"region_code":"US",
+                          "fqdn":{"api":"us.quillmere.test"}}})"}}},
             {"*", {{"body", R"({"result":20200})"}}}});
   }
 
@@ -102,7 +105,8 @@ class AutoUpdateTest : public CloudTest {
   static bool Installs(const fs::path& package) {
     // The unit's last step comes when all is over.
     return Eventually([] {
-             return Content(Machine() / "calls").find("start QMStreamer") != std::string::npos;
+             return Content(Machine() / "calls").find("\nsystemctl start QMStreamer") !=
+                    std::string::npos;
            }) &&
            Content(Machine() / "installed") == Content(package);
   }
@@ -128,6 +132,7 @@ TEST_F(AutoUpdateTest, InstallsWhatTheBackEndOffersAndReportsItAfterwards) {
               HasSubstr("systemctl reset-failed quillmere_streamer_auto_update\nsystemd-run "
                         "--unit=quillmere_streamer_auto_update env LANG=C /bin/sh -c"));
   EXPECT_EQ(Reported(), 0);
+  registry_.WriteUint64("AutoUpdateLastCheck", time(nullptr) - 1);
   EXPECT_FALSE(update_.CheckAndDownload(true, true, true));  // within 12 hours
   EXPECT_TRUE(Requests().empty());
 
