@@ -18,7 +18,7 @@ class OrderTest : public CloudTest {
     std::filesystem::permissions(directory_, std::filesystem::perms(0755));  // also for the users
     UseGateway();
     Keyring::Instance().Init(directory_);
-    Keyring::Instance().GenerateAesKey("sensitive_data");
+    Keyring::Instance().SaveAesKey("sensitive_data", LIB_CRYPTO::RandomKey(256));
     Answer({});
   }
 
