@@ -12,8 +12,8 @@ constexpr int kJoinLimit = 3000;       // ms
 constexpr uint8_t kBitsPerPixel = 32;  // what captors deliver, whatever the screen's depth
 }  // namespace
 
-CEncoderVideo::CEncoderVideo(CBaseObj* parent, const char* thread_name)
-    : CEncoder(parent), thread_name_(thread_name), filter_(nullptr) {
+CEncoderVideo::CEncoderVideo(CBaseObj* parent, const char* thread_name, bool hardware)
+    : CEncoder(parent), thread_name_(thread_name), hardware_(hardware), filter_(nullptr) {
   SetOwnThread(true);
   frame_event_.Init();
   filter_.SetSource(this);
@@ -93,6 +93,15 @@ void CEncoderVideo::Run() {
     result = EncodePending();
   }
   LogInfo(LOG_OBJ, "[{}] [{}, {}] stop encoding...", kTag, session_index(), encoder_index_);
+  ReportEnd(result);
+}
+
+void CEncoderVideo::ReportEnd(int result) {
+  if (hardware_ && result < 0) {
+    ObjEvent error{.type = E_VIDEO_ENC_ERROR};
+    SendSignal("VideoEncError", &error, true);
+    return;
+  }
   if (encoder_index_ != 0) return;  // a session goes on without a further monitor
   ObjEvent exit{.type = E_EXIT, .arg = result};
   SendSignal("Exit", &exit, true);
@@ -105,8 +114,9 @@ int CEncoderVideo::EncodePending() {
   uint8_t* const* planes = Planes();
   if (!planes) {
     // Without an answer the captor would wait for ever, and no new configuration would come.
-    if (apply_failed_) EventToSource();
-    return 0;
+    if (!apply_failed_) return 0;
+    EventToSource();
+    return hardware_ ? -1 : 0;
   }
   packet_.display_id = frame.display_id;
   packet_.type = frame.type;

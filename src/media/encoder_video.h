@@ -18,8 +18,9 @@ class CEnvData;
 /// configurations included, happens on the thread, or after it has ended.
 class CEncoderVideo : public CEncoder, public CBaseThread {
  public:
-  /// `thread_name` gets the index appended.
-  CEncoderVideo(CBaseObj* parent, const char* thread_name);
+  /// `thread_name` gets the index appended. `hardware`: another kind can take over, so a failure
+  /// is reported as "VideoEncError" and doesn't end the session.
+  CEncoderVideo(CBaseObj* parent, const char* thread_name, bool hardware = false);
   /// Derived destructors call Stop.
   ~CEncoderVideo() override = default;
 
@@ -58,8 +59,10 @@ class CEncoderVideo : public CEncoder, public CBaseThread {
   void Run() override;
   void Configure(const VideoConfig& config);
   int EncodePending();
+  void ReportEnd(int result);
 
   const char* const thread_name_;
+  const bool hardware_;
   CVideoFilterLibyuv filter_;
   CBaseEvent frame_event_;
   MediaPkg frame_;   // from the captor; it leaves both alone until it gets its answer

@@ -1,7 +1,5 @@
 #include "media/encoder_video_x264.h"
 
-#include <dlfcn.h>
-
 #include <chrono>
 #include <mutex>
 #include <string>
@@ -25,27 +23,18 @@ std::mutex g_open_mutex;
 CEncoderVideoQMx264::~CEncoderVideoQMx264() {
   CEncoderVideo::Stop();
   Release();
-  if (library_) dlclose(library_);
 }
 
 bool CEncoderVideoQMx264::Load() {
-  if (library_) return true;
-  library_ = dlopen(kLibrary, RTLD_LAZY);
   // A run-time search path is not looked at when something else, such as a sanitizer, stands
   // between the program and the loader.
-  if (!library_) library_ = dlopen((GetExeDir() + "/" + kLibrary).c_str(), RTLD_LAZY);
-  const auto find = [this](const char* name, auto* function) {
-    if (!library_) return false;
-    *function = reinterpret_cast<std::remove_pointer_t<decltype(function)>>(dlsym(library_, name));
-    return *function != nullptr;
-  };
-  if (!find("QMx264Init", &init_) || !find("QMx264Alloc", &alloc_) || !find("QMx264Free", &free_) ||
-      !find("QMx264GetPlaneAddr", &get_plane_addr_) || !find("QMx264EncodeFrame", &encode_frame_)) {
-    const char* error = dlerror();
+  if (!library_.Open({kLibrary, GetExeDir() + "/" + kLibrary}) ||
+      !library_.Find("QMx264Init", &init_) || !library_.Find("QMx264Alloc", &alloc_) ||
+      !library_.Find("QMx264Free", &free_) ||
+      !library_.Find("QMx264GetPlaneAddr", &get_plane_addr_) ||
+      !library_.Find("QMx264EncodeFrame", &encode_frame_)) {
     LogError(LOG_OBJ, "[{}] [{}, {}] LoadLibrary fail: {}", kTag, session_index(), encoder_index_,
-             error ? error : "");
-    if (library_) dlclose(library_);
-    library_ = nullptr;
+             SharedLibrary::Error());
     return false;
   }
   const unsigned processors = std::thread::hardware_concurrency();

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "base/shared_library.h"
 #include "media/encoder_video.h"
 #include "x264wrapper/x264_wrapper.h"
 
@@ -18,7 +19,7 @@ class CEncoderVideoQMx264 : public CEncoderVideo {
   uint8_t* const* Planes() override { return planes_; }
   int Encode() override;
 
-  void* library_ = nullptr;
+  SharedLibrary library_;
   decltype(&QMx264Init) init_ = nullptr;
   decltype(&QMx264Alloc) alloc_ = nullptr;
   decltype(&QMx264Free) free_ = nullptr;

@@ -4,6 +4,8 @@
 #include "capture/captor_video_x11.h"
 #include "media/captor_audio_pulse.h"
 #include "media/encoder_audio.h"
+#include "media/encoder_video_nvenc.h"
+#include "media/encoder_video_vaapi.h"
 #include "media/encoder_video_x264.h"
 
 namespace {
@@ -37,6 +39,14 @@ std::shared_ptr<CEncoderAudio> MediaFactory::CreateAudioEncoder(EncoderKind kind
 }
 
 std::shared_ptr<CEncoderVideo> MediaFactory::CreateVideoEncoder(EncoderKind kind) {
-  if (kind == ENCODER_VIDEO_X264) return std::make_shared<CEncoderVideoQMx264>();
-  return NotFound("encoder", kind);
+  switch (kind) {
+    case ENCODER_VIDEO_X264:
+      return std::make_shared<CEncoderVideoQMx264>();
+    case ENCODER_VIDEO_VAAPI:
+      return std::make_shared<CEncoderVideoVAAPI>();
+    case ENCODER_VIDEO_NVENC:
+      return std::make_shared<CEncoderVideoNVENC>();
+    default:
+      return NotFound("encoder", kind);
+  }
 }

@@ -12,8 +12,8 @@ class CEncoderVideo;
 enum EncoderKind : int {
   ENCODER_AUDIO_CELT = 0,
   ENCODER_VIDEO_X264 = 3,
-  ENCODER_VIDEO_VAAPI = 4,  // not made yet
-  ENCODER_VIDEO_NVENC = 5,  // not made yet
+  ENCODER_VIDEO_VAAPI = 4,
+  ENCODER_VIDEO_NVENC = 5,
 };
 enum CaptorKind : int {
   CAPTOR_AUDIO_DUMMY = 0,

@@ -33,7 +33,10 @@ void CMediaMgr::VideoChain::Stop() const {
 }
 
 CMediaMgr::CMediaMgr(CBaseObj* parent, std::shared_ptr<CEnvData> env_data)
-    : CBaseObj(parent), parent_(parent), env_data_(std::move(env_data)) {}
+    : CBaseObj(parent),
+      parent_(parent),
+      env_data_(std::move(env_data)),
+      encoder_choice_((env_data_->pp_config_ & 1) != 0) {}
 
 CMediaMgr::~CMediaMgr() { CMediaMgr::Stop(); }
 
@@ -124,6 +127,9 @@ void CMediaMgr::HandleEvent(const ObjEvent* event) {
     case E_TRANSPORT_CONFIG:
       if (sink_) sink_->HandleEvent(event);
       break;
+    case E_VIDEO_ENC_ERROR:
+      ReplaceEncoders();
+      break;
     case E_VIDEO_ENCODER_PROFILE:
       QueueToCaptors(E_VIDEO_ENCODER_PROFILE);
       break;
@@ -194,20 +200,50 @@ std::optional<CMediaMgr::VideoChain> CMediaMgr::CreateVideoChain(uint32_t index)
     return {};
   }
 
-  auto encoder = MediaFactory::CreateVideoEncoder(ENCODER_VIDEO_X264);
-  encoder->Bind(env_data_, index);
-  encoder->Connect("Exit", this);
-  if (encoder->Init() != 0) {
-    LogError(LOG_OBJ, "[Video] Failed to init video encoder {}", index);
-    return {};
-  }
+  const auto encoder = CreateVideoEncoder(index);
+  if (!encoder) return {};
   captor->Connect("VideoReconfig", encoder.get());
   captor->SetSink(encoder.get());
   encoder->SetSource(captor.get());
   encoder->SetSink(sink_.get());
   LogInfo(LOG_OBJ, "[{}] Using video captor {} and encoder {} for monitor {}", kTag, int{kind},
-          int{ENCODER_VIDEO_X264}, index);
+          static_cast<int>(encoder_kind()), index);
   return VideoChain{captor, encoder};
+}
+
+std::shared_ptr<CEncoderVideo> CMediaMgr::CreateVideoEncoder(uint32_t index) {
+  while (true) {
+    const EncoderKind kind = encoder_kind();
+    auto encoder = MediaFactory::CreateVideoEncoder(kind);
+    encoder->Bind(env_data_, index);
+    encoder->Connect("Exit", this);
+    encoder->Connect("VideoEncError", this);
+    if (encoder->Init() == 0) return encoder;
+    if (kind == ENCODER_VIDEO_X264) {
+      LogError(LOG_OBJ, "[Video] Failed to init video encoder {}", index);
+      return nullptr;
+    }
+    encoder_choice_.FallBack();
+  }
+}
+
+void CMediaMgr::ReplaceEncoders() {
+  std::lock_guard lock(monitor_mutex_);
+  if (exiting_ || encoder_kind() == ENCODER_VIDEO_X264) return;
+  encoder_choice_.FallBack();
+  std::vector<VideoChain> chains;
+  for (const VideoChain& old : Chains()) {
+    old.Stop();
+    const auto chain = CreateVideoChain(static_cast<uint32_t>(chains.size()));
+    if (!chain) break;
+    chains.push_back(*chain);
+  }
+  {
+    std::lock_guard chains_lock(chains_mutex_);
+    chains_ = chains;
+  }
+  if (running_)
+    for (const VideoChain& chain : chains) chain.Start();
 }
 
 std::vector<CMediaMgr::VideoChain> CMediaMgr::Chains() const {

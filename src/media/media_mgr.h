@@ -8,6 +8,7 @@
 
 #include "base/base_obj.h"
 #include "base/base_thread.h"
+#include "media/encoder_choice.h"
 #include "media/media_factory.h"
 
 class CEnvData;
@@ -45,6 +46,7 @@ class CMediaMgr : public CBaseObj, private CBaseThread {
   std::optional<bool> GetCursorBlendingCap() const;
   /// How many frames the viewer may be behind: 3 or 6.
   int GetFpsClass() const;
+  EncoderKind encoder_kind() const { return encoder_choice_.kind(); }
   bool IsShowCursor() const { return show_cursor_; }
 
  private:
@@ -63,11 +65,15 @@ class CMediaMgr : public CBaseObj, private CBaseThread {
   /// Makes as many chains as there are monitors to show. Those that stay go on undisturbed.
   void ConfigMonitors();
   std::optional<VideoChain> CreateVideoChain(uint32_t index);
+  std::shared_ptr<CEncoderVideo> CreateVideoEncoder(uint32_t index);
+  /// The GPU's encoder has failed: all monitors get the software's.
+  void ReplaceEncoders();
   std::vector<VideoChain> Chains() const;
   void QueueToCaptors(int32_t event_type);
 
   CBaseObj* const parent_;
   const std::shared_ptr<CEnvData> env_data_;
+  EncoderChoice encoder_choice_;
   std::shared_ptr<CTransportSink> sink_;
   std::shared_ptr<CaptorAudio> audio_captor_;
   std::shared_ptr<CEncoderAudio> audio_encoder_;

@@ -1,11 +1,14 @@
 // The whole chain from a real X server to the viewer, whose pictures ffmpeg decodes.
 #include "media/media_mgr.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
 #include <condition_variable>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "base/obj_mgr.h"
@@ -14,6 +17,7 @@
 #include "capture/media_pkg.h"
 #include "capture/screen_mgr.h"
 #include "capture/testing/x_server.h"
+#include "media/drm_nodes.h"
 #include "media/testing/viewer.h"
 #include "transport/socket_stream_virtual.h"
 
@@ -74,6 +78,7 @@ class MediaMgrTest : public testing::Test {
     }
     env_ = std::make_shared<CEnvData>(Xcb::ProbeScreen());
     env_->encoder_profile_ = profile;
+    env_->pp_config_ = accepts_hardware_;
     viewer_ = std::make_unique<MediaViewer>(*env_);
     if (link) env_->video_stream_ = std::make_shared<socket_stream_virtual>(TLV_VIDEO1, link, true);
     media_ = std::make_shared<CMediaMgr>(owner_.get(), env_);
@@ -91,6 +96,7 @@ class MediaMgrTest : public testing::Test {
   }
 
   TestDir dir_;
+  bool accepts_hardware_ = false;  // what a GPU encodes
   // Shared, since the dispatcher may still hold it when the test ends.
   const std::shared_ptr<Owner> owner_ = std::make_shared<Owner>();
   std::shared_ptr<CEnvData> env_;
@@ -272,5 +278,113 @@ TEST_F(MediaMgrTest, EndsWhileTheViewerIsSilent) {
   media_->Stop();
   EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
 }
+
+/// Graphics cards of one maker, with the stand-ins of their drivers.
+class Gpu {
+ public:
+  Gpu(const std::string& vendor, std::initializer_list<const char*> drivers) {
+    const std::string sys = dir_.path() + "/sys", dev = dir_.path() + "/dev";
+    for (const std::string node : {"card0", "renderD128"}) {
+      std::filesystem::create_directories(sys + "/" + node + "/device");
+      std::ofstream(sys + "/" + node + "/device/vendor") << vendor << "\n";
+      std::ofstream(sys + "/" + node + "/device/device") << "0x1912\n";
+    }
+    std::filesystem::create_directory(dev);
+    std::ofstream{dev + "/renderD128"};
+    DrmNodes::Instance() = {.sys = sys, .dev = dev};
+    // Once loaded, they are what their names stand for.
+    for (const std::string driver : drivers) {
+      const std::string path = std::string(DRIVERS) + "/" + driver;
+      EXPECT_TRUE(dlopen(path.c_str(), RTLD_NOW)) << dlerror();
+    }
+  }
+  ~Gpu() { unsetenv("STUB_FAULT"); }
+
+  static Gpu Intel() { return Gpu("0x8086", {"libva.so.2", "libva-drm.so.2"}); }
+  static Gpu Nvidia() { return Gpu("0x10de", {"libcuda.so", "libnvidia-encode.so.1"}); }
+
+ private:
+  TestDir dir_;
+};
+
+int RunState() { return Registry::Instance().ReadInt("HardwareAccelerationRunState"); }
+
+class GpuTest : public MediaMgrTest, public testing::WithParamInterface<EncoderKind> {
+ protected:
+  void SetUp() override {
+    MediaMgrTest::SetUp();
+    Registry::Instance().WriteInt("EnableHardwareAcceleration", 1);
+    accepts_hardware_ = true;
+  }
+
+  const Gpu gpu_ = GetParam() == ENCODER_VIDEO_VAAPI ? Gpu::Intel() : Gpu::Nvidia();
+
+  void ExpectPictures(int width, int height, uint32_t colour) {
+    std::vector<ReceivedPicture> pictures;
+    for (int i = 0; i < 3; ++i) {
+      const auto picture = viewer_->FetchPicture();
+      ASSERT_TRUE(picture);
+      pictures.push_back(*picture);
+    }
+    const auto images = Decode(pictures);
+    ASSERT_EQ(images.size(), 3u);
+    for (const Image& image : images) {
+      EXPECT_EQ(image.width, width);
+      EXPECT_EQ(image.height, height);
+      EXPECT_TRUE(Shows(image, 0, 0, colour));
+      EXPECT_TRUE(Shows(image, width - 1, height - 1, colour));
+    }
+  }
+};
+
+TEST_P(GpuTest, EncodesWhatIsOnTheScreen) {
+  for (const auto& [width, height] : {std::pair{1280, 720}, {1366, 768}, {802, 602}}) {
+    SCOPED_TRACE(testing::Message() << width << "x" << height);
+    // The last one goes the longer way, by an image of its own.
+    if (width == 802) setenv("STUB_FAULT", "vaDeriveImage 1", 1);
+    auto server = XServer::Virtual(width, height);
+    server->Paint(0, 0, width, height, 0x2060D0);
+    StartSession();
+    EXPECT_EQ(RunState(), 1);
+    ExpectPictures(width, height, 0x2060D0);
+    EXPECT_EQ(media_->encoder_kind(), GetParam());
+    EndSession();
+    EXPECT_EQ(RunState(), 0);
+  }
+}
+
+TEST_P(GpuTest, FailureAtAnyTimeLeavesThePictureToTheSoftware) {
+  const auto faults = GetParam() == ENCODER_VIDEO_VAAPI
+                          ? std::vector{"vaInitialize 1", "vaCreateContext 1", "vaSyncSurface 5"}
+                          : std::vector{"open 1", "configure 1", "encode 5"};
+  auto server = XServer::Virtual(640, 480);
+  server->Paint(0, 0, 640, 480, 0xD06020);
+  for (const char* fault : faults) {
+    SCOPED_TRACE(fault);
+    Registry::Instance().WriteInt("HardwareAccelerationRunState", 0);
+    setenv("STUB_FAULT", fault, 1);
+    StartSession();
+    for (int i = 0; i < 4; ++i) {
+      ASSERT_TRUE(viewer_->FetchPicture());
+    }
+    const auto start = std::chrono::steady_clock::now();
+    std::optional<ReceivedPicture> picture;
+    do {
+      picture = viewer_->FetchPicture();
+      ASSERT_TRUE(picture);
+    } while (media_->encoder_kind() != ENCODER_VIDEO_X264);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 1500ms);
+    EXPECT_TRUE(viewer_->FetchPicture());
+    EXPECT_EQ(RunState(), -1);
+    EndSession();
+    EXPECT_EQ(RunState(), -1);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Drivers, GpuTest,
+                         testing::Values(ENCODER_VIDEO_VAAPI, ENCODER_VIDEO_NVENC),
+                         [](const auto& info) {
+                           return info.param == ENCODER_VIDEO_VAAPI ? "VaApi" : "Nvenc";
+                         });
 
 }  // namespace

@@ -51,7 +51,7 @@ class MediaPart : public SessionMedia {
     const bool picture = media_->GetCursorBlendingCap().has_value();
     return {.show_cursor = media_->IsShowCursor(),
             .captor_type = picture ? CAPTOR_VIDEO_X11 : 0,
-            .encoder_type = picture ? ENCODER_VIDEO_X264 : 0,
+            .encoder_type = picture ? media_->encoder_kind() : 0,
             .fps_class = media_->GetFpsClass()};
   }
   bool CanBlendCursor() const override { return media_->GetCursorBlendingCap().value_or(false); }
