@@ -31,7 +31,8 @@ CEnvironmentMgr::CEnvironmentMgr(CBaseObj* controller, std::shared_ptr<BoostAsio
       env_(std::move(admitted.env)),
       client_stream_(std::move(client)),
       services_(std::move(services)),
-      screen_(std::move(admitted.screen)) {
+      screen_(std::move(admitted.screen)),
+      chat_(env_->session_, services_.desktop) {
   env_->DumpFeatures();
 }
 
@@ -102,6 +103,7 @@ bool CEnvironmentMgr::MakeDataParts() {
     if (env_->command_channel_ && !Make("FileMgr", parts.files, &files_, Context())) return false;
     if (files_ && input_ && !Make("DragDrop", parts.drag_drop, &drag_drop_, Context()))
       return false;
+    clipboard_sync_ = std::make_unique<ClipboardSync>(env_, clipboard_, drag_drop_);
   }
   MakeTransfers();
   return true;
@@ -276,10 +278,11 @@ void CEnvironmentMgr::HandleEvent(const ObjEvent* event) {
     case EVENT_SEND_STATUS:
       return SendStatus();
     case EVENT_RELEASE_CLIPBOARD:
-      if (clipboard_) clipboard_->StopSelectionOwner();
+      if (clipboard_sync_) clipboard_sync_->Release();
       return;
     case EVENT_SEND_CLIPBOARD:
-      return SendClipboard();
+      if (clipboard_sync_) clipboard_sync_->Send();
+      return;
     case EVENT_PRINTED:
       session()->ReportRemotePrintLog(*reinterpret_cast<const PrintLogRecord*>(event->data));
       return;
@@ -340,10 +343,10 @@ void CEnvironmentMgr::OnItemReceived(const std::string& name) {
       if (drag_drop_) drag_drop_->HandleRequestFile(path);
       break;
     case ITEM_CHAT:
-      HandleChat(ReadChatItem(path));
+      chat_.Show(ReadChatItem(path));
       break;
     case ITEM_CLIPBOARD:
-      ReceiveClipboard(path);
+      clipboard_sync_->Receive(path);
       break;
   }
   RemoveItem(name);

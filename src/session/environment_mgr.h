@@ -11,11 +11,13 @@
 #include "base/boost_asio.h"
 #include "capture/cursor_transport.h"
 #include "session/client_info.h"
+#include "session/clipboard_sync.h"
 #include "session/cmd_channel_receiver.h"
 #include "session/controller_links.h"
 #include "session/desktop_programs.h"
 #include "session/remote_admission.h"
 #include "session/remote_idle_mgr.h"
+#include "session/session_chat.h"
 #include "session/session_events.h"
 #include "session/session_parts.h"
 #include "session/socket_manager.h"
@@ -127,10 +129,6 @@ class CEnvironmentMgr : public CBaseObj {
   bool SendFileTransferState(FileTransferState state);
   bool HasHiddenFiles() const;
   void SendSessionID(int64_t id);
-  void ReceiveClipboard(const std::string& path);
-  void SendClipboard();
-  bool CanUseClipboard(const char* direction) const;
-  void HandleChat(const std::string& text);
 
   // file_requests.cpp
   void MakeTransfers();
@@ -160,15 +158,14 @@ class CEnvironmentMgr : public CBaseObj {
   std::shared_ptr<SessionClipboard> clipboard_;
   std::shared_ptr<SessionFiles> files_;
   std::shared_ptr<SessionDragDrop> drag_drop_;
+  std::unique_ptr<ClipboardSync> clipboard_sync_;  // with a data channel
+  SessionChat chat_;
   std::shared_ptr<socket_stream_virtual> file_stream_;
   std::shared_ptr<SessionTransfers> transfers_;
   boost::signals2::scoped_connection session_id_connection_;
 
   std::mutex cursor_mutex_;  // guards cursor_transport_
   std::shared_ptr<CursorTransport> cursor_transport_;
-  std::mutex clipboard_in_mutex_;  // one content at a time
-  std::mutex chat_mutex_;  // guards first_chat_pending_; held while the chat window comes up
-  bool first_chat_pending_ = true;
   std::mutex file_status_mutex_;  // guards file_status_, also while it is sent
   FileTransferState file_status_ = DISABLE;
 };
