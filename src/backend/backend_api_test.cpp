@@ -4,11 +4,11 @@
 
 #include <functional>
 
-#include "backend/cloud_fixture.h"
 #include "backend/credentials.h"
 #include "backend/enrolment.h"
 #include "backend/relay_info.h"
 #include "backend/reports.h"
+#include "backend/testing/cloud_fixture.h"
 #include "base/identity.h"
 #include "base/paths.h"
 #include "base/test_kiv_edition.h"

@@ -5,8 +5,8 @@
 
 #include <future>
 
-#include "backend/cloud_fixture.h"
 #include "backend/mask_secrets.h"
+#include "backend/testing/cloud_fixture.h"
 #include "base/text.h"
 
 namespace {

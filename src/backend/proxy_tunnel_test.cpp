@@ -4,9 +4,9 @@
 #include <sys/socket.h>
 
 #include "backend/backend_api.h"
-#include "backend/cloud_fixture.h"
 #include "backend/ntlm.h"
 #include "backend/region_info.h"
+#include "backend/testing/cloud_fixture.h"
 #include "base/byte_reader.h"
 #include "base/text.h"
 #include "base/unique_fd.h"

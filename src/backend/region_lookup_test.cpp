@@ -2,9 +2,9 @@
 
 #include "backend/backend_api.h"
 #include "backend/backend_host.h"
-#include "backend/cloud_fixture.h"
 #include "backend/enrolment.h"
 #include "backend/reports.h"
+#include "backend/testing/cloud_fixture.h"
 
 namespace {
 

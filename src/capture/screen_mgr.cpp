@@ -27,8 +27,6 @@ constexpr auto kMonitorUpdateDelay = 1s;
 constexpr auto kClipboardDelay = 150ms;
 constexpr auto kFarewell = 500ms;  // to a display whose user leaves
 
-enum ControlEvent { kDisplayPaused = 38, kClipboardChanged = 39 };
-
 struct CurrentScreen {
   std::mutex mutex;  // guards screen
   std::shared_ptr<ScreenMgr> screen;
@@ -216,7 +214,7 @@ void ScreenMgr::Post(Task task) {
   });
 }
 
-void ScreenMgr::Arm(ScreenTimer& timer, std::chrono::milliseconds delay, Task task) {
+void ScreenMgr::Arm(Timer& timer, std::chrono::milliseconds delay, Task task) {
   timer.Arm(delay, [weak = weak_from_this(), task] {
     if (auto self = weak.lock()) (self.get()->*task)();
   });
@@ -350,7 +348,7 @@ void ScreenMgr::OnCursorChanged() {
       xcb_xfixes_get_cursor_image_cursor_image(cursor.get()));
 }
 
-void ScreenMgr::PostClipboardChange() { Call(Hooks().post_event, kClipboardChanged); }
+void ScreenMgr::PostClipboardChange() { Call(Hooks().clipboard_changed); }
 
 void ScreenMgr::OnActiveUserChanged(uint32_t uid) {
   {
@@ -364,7 +362,7 @@ void ScreenMgr::OnActiveUserChanged(uint32_t uid) {
 void ScreenMgr::Pause() {
   if (paused_.exchange(true)) return;
   LogInfo(LOG_QMF, "[{}] Pausing...", kTag);
-  if (!xcb_.has_error()) Call(Hooks().post_event, kDisplayPaused);
+  if (!xcb_.has_error()) Call(Hooks().display_pauses);
   // Enough to light a blank screen; a server that hangs must not keep those who wait for it.
   farewell_timer_.Arm(kFarewell, [old = std::weak_ptr(xcb_.get_connection())] {
     if (auto connection = old.lock()) Xcb::cut(connection.get());

@@ -15,10 +15,10 @@
 #include <vector>
 
 #include "base/boost_asio.h"
+#include "base/timer.h"
 #include "capture/input_lock.h"
 #include "capture/keyboard_map.h"
 #include "capture/monitor_info.h"
-#include "capture/screen_timer.h"
 #include "capture/xcb.h"
 #include "datachannel/item_channel.h"
 #include "desktop/session.h"
@@ -26,9 +26,10 @@
 /// What the screen manager needs from the parts above it. main fills it before it makes the
 /// first ScreenMgr; whatever is empty does not exist. None is called with a lock held.
 struct ScreenHooks {
-  /// Queues an event for the session control: 38 (the display pauses for a change of user)
-  /// and 39 (the owner of the clipboard selection has changed).
-  std::function<void(int event_type)> post_event;
+  /// The display pauses for a change of user.
+  std::function<void()> display_pauses;
+  /// The owner of the clipboard selection has changed.
+  std::function<void()> clipboard_changed;
   std::function<void()> notify_switch_monitor;
   /// For every session, for as long as the display is away.
   std::function<void(bool enable)> update_file_transfer_status;
@@ -170,7 +171,7 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
 
   /// Both run the task on the pool if the object still lives then.
   void Post(Task task);
-  void Arm(ScreenTimer& timer, std::chrono::milliseconds delay, Task task);
+  void Arm(Timer& timer, std::chrono::milliseconds delay, Task task);
 
   struct Owner {
     int64_t uid;
@@ -256,11 +257,11 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   boost::signals2::scoped_connection user_changed_;
   std::thread thread_;
 
-  ScreenTimer monitor_update_timer_;
-  ScreenTimer blank_screen_timer_;
-  ScreenTimer lock_kbms_timer_;
-  ScreenTimer selection_timer_;
-  ScreenTimer farewell_timer_;
+  Timer monitor_update_timer_;
+  Timer blank_screen_timer_;
+  Timer lock_kbms_timer_;
+  Timer selection_timer_;
+  Timer farewell_timer_;
 };
 
 /// The factor by which the source fits into the target, or with `fill` covers it.

@@ -265,7 +265,8 @@ TEST_F(ScreenMgrTest, FollowsTheUserToAnotherDisplay) {
     calls.push_back(std::move(call));
   };
   ScreenMgr::Hooks() = {
-      .post_event = [&](int type) { record(std::to_string(type)); },
+      .display_pauses = [&] { record("pause"); },
+      .clipboard_changed = [&] { record("clipboard"); },
       .notify_switch_monitor = [&] { record("switch"); },
       .update_file_transfer_status = [&](bool on) { record(on ? "transfer on" : "transfer off"); },
       .request_sync_keyboard_locks = [&] { record("locks"); },
@@ -286,11 +287,11 @@ TEST_F(ScreenMgrTest, FollowsTheUserToAnotherDisplay) {
                           xcb.intern_atom("CLIPBOARD", true), XCB_CURRENT_TIME);
   EXPECT_TRUE(Eventually([&] {
     std::lock_guard lock(mutex);
-    return calls.back() == "39";
+    return calls.back() == "clipboard";
   }));
   std::lock_guard lock(mutex);
-  EXPECT_EQ(calls, (std::vector<std::string>{"switch", "38", "transfer off", "transfer on", "locks",
-                                             "switch", "39"}));
+  EXPECT_EQ(calls, (std::vector<std::string>{"switch", "pause", "transfer off", "transfer on",
+                                             "locks", "switch", "clipboard"}));
 }
 
 TEST_F(ScreenMgrTest, FollowsAUserWhoComesWhileItFollowsAnother) {

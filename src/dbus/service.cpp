@@ -270,6 +270,7 @@ void SetBackendConnected(bool connected) {
   Set("BackendConnected", g_variant_new_boolean(connected));
 }
 void SetRelayConnected(bool connected) { Set("RelayConnected", g_variant_new_boolean(connected)); }
+bool GetBackendConnected() { return g_variant_get_boolean(Get("BackendConnected").get()); }
 bool GetRelayConnected() { return g_variant_get_boolean(Get("RelayConnected").get()); }
 
 void SetTeamName(const std::string& name) { SetText("TeamName", name); }
@@ -296,6 +297,7 @@ void SetFileSessionId(const std::string& id) { SetText("FileSessionId", id); }
 void SetChatSessionClient(const std::string& client) { SetText("ChatSessionClient", client); }
 void SetChatSessionId(const std::string& id) { SetText("ChatSessionId", id); }
 void SetNotification(const std::string& text) { SetText("Notification", text); }
+std::string GetNotification() { return g_variant_get_string(Get("Notification").get(), nullptr); }
 
 void SetProxyTester(std::function<bool(const ProxyTest&)> tester) {
   State& state = GetState();

@@ -20,6 +20,7 @@ bool Start();
 void Stop();
 
 void SetBackendConnected(bool connected);
+bool GetBackendConnected();
 void SetRelayConnected(bool connected);
 bool GetRelayConnected();
 
@@ -37,6 +38,7 @@ void SetFileSessionId(const std::string& id);
 void SetChatSessionClient(const std::string& client);
 void SetChatSessionId(const std::string& id);
 void SetNotification(const std::string& text);
+std::string GetNotification();
 
 struct ProxyTest {
   std::string scheme;

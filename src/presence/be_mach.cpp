@@ -7,6 +7,10 @@
 
 #include "backend/curl_command.h"
 #include "base/registry.h"
+#include "dbus/network_manager_client.h"
+#include "dbus/service.h"
+#include "desktop/active_session_monitor.h"
+#include "pipe/pipe_table.h"
 #include "presence/be_state.h"
 #include "presence/heartbeat.h"
 #include "presence/login.h"
@@ -103,8 +107,8 @@ QMSZorBEMach::~QMSZorBEMach() {
 }
 
 void QMSZorBEMach::Shutdown() {
-  links()->SetBackendConnected(false);
-  links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_EXIT, 0, "");
+  DBus::Service::SetBackendConnected(false);
+  g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_EXIT, 0, "");
   if (int state = CurrentIndex(); state == WAIT_LOGOUT || state == WAIT_LOGIN)
     Signal(PROSIG_SYS2BE_EXIT);
   std::lock_guard lock(timers_mutex_);
@@ -118,11 +122,11 @@ void QMSZorBEMach::Online() {
 
 void QMSZorBEMach::Offline() {
   LogInfo(LOG_QMF, "[{}] Received offline signal", kTag);
-  links()->DisconnectAll(0);
+  links().sessions->DisconnectAll(DISCONNECT_SHUTDOWN);
   if (env_.user_offline_) {
-    links()->SetBackendConnected(false);
-    links()->SetTeamName("");
-    links()->SetTeamOwner("");
+    DBus::Service::SetBackendConnected(false);
+    DBus::Service::SetTeamName("");
+    DBus::Service::SetTeamOwner("");
     env_.share_code_ = "";
     env_.team_code_ = "";
     env_.team_owner_ = "";
@@ -160,7 +164,8 @@ void QMSZorBEMach::ConnectUserChangeHandler(bool connect) {
     return;
   }
   // As a job, because others wait behind this slot to hear of the new user.
-  user_change_conn_ = links()->ConnectUserChange([self = self_](uid_t, uid_t) {
+  user_change_conn_ = Systemd::ActiveSessionMonitor::Instance().connect([self = self_](uid_t,
+                                                                                       uid_t) {
     if (auto mach = self->Use())
       mach->PostJob([mach = mach.operator->()] { QMSZorBEStateBEPutServInfo::Republish(*mach); });
   });
@@ -169,9 +174,10 @@ void QMSZorBEMach::ConnectUserChangeHandler(bool connect) {
 void QMSZorBEMach::ConnectNetworkStateHandler() {
   std::lock_guard lock(connection_mutex_);
   if (network_state_conn_.connected()) return;
-  network_state_conn_ = links()->ConnectNetworkState([self = self_](unsigned state) {
-    if (auto mach = self->Use()) mach->Disconnect(state);
-  });
+  network_state_conn_ =
+      DBus::NetworkManagerClient::Instance().StateChanged().connect([self = self_](unsigned state) {
+        if (auto mach = self->Use()) mach->Disconnect(state);
+      });
 }
 
 void QMSZorBEMach::StartTimer(int id, uint64_t seconds) {
@@ -202,7 +208,7 @@ void QMSZorBEMach::OnTimer(int id) {
       CheckConnectivity();
       break;
     case TIMER_CLEAR_NOTIFICATION:
-      links()->SetNotification("");
+      DBus::Service::SetNotification("");
       break;
   }
 }
@@ -224,11 +230,15 @@ void QMSZorBEMach::PostJob(std::function<void()> job) {
 }
 
 void QMSZorBEMach::PostActionJob(Json commands) {
-  PostJob([this, commands = std::move(commands)] { links()->HandleAction(commands); });
+  PostJob([this, commands = std::move(commands)] {
+    if (links_.orders) links_.orders->HandleAction(commands);
+  });
 }
 
 void QMSZorBEMach::PostScheduleJob(Json policy) {
-  PostJob([this, policy = std::move(policy)] { links()->HandleSchedule(policy); });
+  PostJob([this, policy = std::move(policy)] {
+    if (links_.orders) links_.orders->HandleSchedule(policy);
+  });
 }
 
 void QMSZorBEMach::Pause(int seconds) const { std::this_thread::sleep_for(seconds * second_); }

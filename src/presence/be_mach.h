@@ -11,36 +11,16 @@
 #include <string>
 #include <vector>
 
-#include "backend/relay_info.h"
 #include "base/base_obj.h"
 #include "base/boost_asio.h"
 #include "base/finite_mach.h"
 #include "base/json.h"
 #include "base/quit_flag.h"
-#include "presence/be_env_data.h"
+#include "presence/backend_machine.h"
 #include "presence/presence_links.h"
 #include "presence/seam.h"
 
 class QMSZorBEState;
-
-/// The signals of the back-end machine. Only its waiting states accept any.
-enum BackendSignal : int {
-  PROSIG_NONE,
-  PROSIG_SYS2BE_LOGIN,
-  PROSIG_SYS2BE_LOGOUT,
-  PROSIG_SYS2BE_DISCONNECT,
-  PROSIG_SYS2BE_EXIT,
-  PROSIG_SYS2BE_POLICY_UPDATE,  // value: the command bitmap, or 0
-  PROSIG_SYS2BE_INITHB_UPDATE,
-  PROSIG_SYS2BE_FORCE_RESTART,
-  PROSIG_SYS2BE_FORCE_DISCONNECT_LOGOFF,
-  PROSIG_BE2RELAY_CONNECT,
-  PROSIG_BE2RELAY_DISCONNECT,
-  PROSIG_BE2RELAY_EXIT,
-  PROSIG_RELAY2BE_DISCONNECTED,
-  PROSIG_RELAY2BE_EXITED,
-  PROSIG_SYS2BE_DISCONNECT_NOTIFY,
-};
 
 /// Keeps the device logged in at the back end.
 ///
@@ -50,9 +30,9 @@ enum BackendSignal : int {
 /// worker thread, which ends with one code for OnEvent; two failures in a row lead back to
 /// WAIT_LOGIN and its growing back-off.
 ///
-/// main sets the links, calls Transition(START), then Start. At the end it calls Shutdown,
-/// waits for state EXIT and takes the links away before their targets die.
-class QMSZorBEMach : public FiniteMach {
+/// The service sets the links, calls Transition(START), then Start. At the end it calls Shutdown
+/// and waits for state EXIT, after which the links are not used any more.
+class QMSZorBEMach : public FiniteMach, public BackendMachine {
  public:
   enum StateIndex {
     EXIT,
@@ -81,17 +61,16 @@ class QMSZorBEMach : public FiniteMach {
   /// Waits for the machine's threads and jobs.
   ~QMSZorBEMach() override;
 
-  /// Null: from the return of this call on, the old links are not used any more.
-  void SetLinks(PresenceLinks* links) { links_.Set(links); }
-  Seam<PresenceLinks>::Hold links() { return links_.Use(); }
+  void SetLinks(PresenceLinks links) { links_ = std::move(links); }
+  const PresenceLinks& links() const { return links_; }
 
   void Shutdown();
   void Online();
-  void Offline();
+  void Offline() override;
   /// Follows NetworkManager's "State".
   void Disconnect(unsigned network_state);
-  /// Hands the signal to the current state, on this thread.
-  void Signal(BackendSignal signal, uint64_t value = 0);
+  int BackendState() const override { return CurrentIndex(); }
+  void Signal(BackendSignal signal, uint64_t value = 0) override;
   /// The back end called the access token expired: leads to a new login.
   void ReportLoginExpired();
   /// True from the request to end the service, or this machine, on.
@@ -99,9 +78,7 @@ class QMSZorBEMach : public FiniteMach {
   /// True once the machine is being destroyed.
   bool Ending() const { return ending_; }
 
-  /// Asks the back end for a relay of the category in `info`. 20200: `info` is filled. Else 0.
-  /// Blocks; one look-up runs at a time.
-  int GetRelayInfo(RelayInfo& info, const std::string& client_uuid);
+  int GetRelayInfo(RelayInfo& info, const std::string& client_uuid) override;
 
   // For the states
   void ConnectUserChangeHandler(bool connect);
@@ -122,7 +99,6 @@ class QMSZorBEMach : public FiniteMach {
   /// Stores the token and tells the followers.
   void SetAccessToken(const std::string& token);
 
-  QMSZorBEEnvData env_;
   std::atomic<bool> change_uuid_ = false;  // the next logout takes a new device id
 
   /// The length of "one second" in every wait of the machine. Tests make it shorter.
@@ -141,8 +117,7 @@ class QMSZorBEMach : public FiniteMach {
 
   std::shared_ptr<BoostAsio> asio_;
   QMSZorBEEventObject event_object_;
-  PresenceLinks no_links_;
-  Seam<PresenceLinks> links_{&no_links_};
+  PresenceLinks links_;  // unchanged while the machine runs
   /// Jobs and timers reach the machine through this; it outlives both.
   std::shared_ptr<Seam<QMSZorBEMach>> self_ = std::make_shared<Seam<QMSZorBEMach>>();
   std::vector<QMSZorBEState*> states_;  // FiniteMach owns them

@@ -18,7 +18,12 @@
 #include "base/unique_fd.h"
 #include "crypto/keyring.h"
 #include "crypto/lib_crypto.h"
+#include "dbus/service.h"
+#include "desktop/active_session_monitor.h"
+#include "pipe/testing/program.h"
 #include "presence/testing/stand_in.h"
+#include "presence/testing/test_backend.h"
+#include "sessiontable/session_mgr.h"
 
 using namespace std::chrono_literals;
 namespace fs = std::filesystem;
@@ -32,26 +37,18 @@ const Json kOk = {{"result", 20200}};
 const Json kShortInterval = {{"result", 20200},
                              {"data", {{"intervals", {{"default_interval", 60}}}}}};
 
-/// The parts of the service around the machine, as far as the tests look at them.
-struct Links : PresenceLinks {
-  void SetBackendConnected(bool on) override { connected = on; }
-  void SetTeamName(const std::string& name) override { team_name = name; }
-  void SetNotification(const std::string& text) override { notification = text; }
-  bool SendGUIText(int type, int, const std::string& text) override {
-    if (type == QMFEAT_NOTIFY_BE_SERVER_SHARE_TOKEN) shown_code = text;
-    return window;
-  }
-  void Reconnect() override { ++reconnects; }
-  void Stop(bool) override { ++relay_stops; }
-  void SendEvent(ObjEvent* event, bool) override {
-    orders += fmt::format("event {};", event->type);
-  }
+/// Keeps the back end's orders for the sessions, in their order.
+struct Sessions : ViewerSessions {
+  void DropViewers(DisconnectReason) override {}
   void DisconnectAll(int reason) override { orders += fmt::format("disconnect {};", reason); }
-  void Redeploy(const std::string& code, bool reset, uint64_t team) override {
+  void DisconnectSessions(const std::vector<int64_t>& ids, int) override { disconnected = ids; }
+  bool StopEnvMgr(uint32_t) override { return false; }
+  bool IsRemoteControlEnabledForAll() const override { return true; }
+  void UploadLogs() override { orders += "upload;"; }
+  void Redeploy(const std::string& code, bool reset, int64_t team) override {
     orders += fmt::format("redeploy {} {} {};", code, reset, team);
   }
-  int CountActiveSessions() override { return sessions; }
-  std::shared_ptr<WakeOnLanSender> CreateWakeOnLan() override {
+  std::shared_ptr<WakeOnLanSender> MakeWakeOnLan() {
     struct Sender : WakeOnLanSender {
       explicit Sender(std::string& orders) : orders(orders) {}
       void Run() override {
@@ -65,29 +62,13 @@ struct Links : PresenceLinks {
     };
     return std::make_shared<Sender>(orders);
   }
-  void DisconnectSessions(const std::vector<int64_t>& ids, int) override { disconnected = ids; }
-  void SetSessionLimits(const SessionLimits& limits) override { remote_limit = limits.remote; }
-  RelayInfo GetRelayInfo() override {
-    RelayInfo info;
-    info.quic_server_host_ = "quic.example";
-    info.quic_server_port_ = 4433;
-    return info;
-  }
-  boost::signals2::connection ConnectUserChange(std::function<void(uid_t, uid_t)> slot) override {
-    return user_change.connect(slot);
-  }
 
-  std::atomic<bool> connected = false;
-  std::atomic<int> reconnects = 0;
-  std::atomic<int> relay_stops = 0;
-  std::atomic<uint32_t> remote_limit = 0;
-  SharedText team_name, notification, shown_code;
   std::vector<int64_t> disconnected;
-  std::string orders;  // of the back end, in their order
-  int sessions = 0;
-  bool window = true;  // the desktop program is there
-  boost::signals2::signal<void(uid_t, uid_t)> user_change;
+  std::string orders;
 };
+
+/// The desktop's user changes.
+void ChangeUser() { Systemd::ActiveSessionMonitor::Instance()(1000, 0); }
 
 /// A device that is set up for the stand-in back end, and whose seconds last a millisecond.
 class BackendMachTest : public testing::Test {
@@ -100,6 +81,7 @@ class BackendMachTest : public testing::Test {
     for (int logger : {LOG_OBJ, LOG_QMF}) SetLoggerSink(logger, 2, "");
     UseGateway();
     Keyring::Instance().Init(directory_);
+    DBus::Service::SetBackendConnected(false);
   }
   ~BackendMachTest() override {
     mach_.reset();
@@ -129,7 +111,9 @@ class BackendMachTest : public testing::Test {
   void Start() {
     mach_ = std::make_unique<Mach>(Mach::STATE_COUNT, pool_);
     mach_->second_ = 1ms;
-    mach_->SetLinks(&links_);
+    mach_->SetLinks({.sessions = &sessions_, .relay = &relay_, .make_wake_on_lan = [this] {
+                       return sessions_.MakeWakeOnLan();
+                     }});
     mach_->Transition(Mach::START);
     static_cast<FiniteMach&>(*mach_).Start();
   }
@@ -137,7 +121,7 @@ class BackendMachTest : public testing::Test {
   bool Present(int heartbeats = 2) {
     int before = backend_.Count("PUT /servers");
     return backend_.WaitFor("PUT /servers", before + heartbeats) &&
-           Eventually([this] { return links_.connected.load(); }) &&
+           Eventually(DBus::Service::GetBackendConnected) &&
            mach_->env_.share_code_.Get() == "SECRET1";
   }
   void Replace(const std::string& program);
@@ -150,7 +134,8 @@ class BackendMachTest : public testing::Test {
   const TestDir home_;
   const fs::path directory_ = home_.path();
   StandInBackend backend_{directory_};
-  Links links_;
+  Sessions sessions_;
+  TestCommandLink relay_;
   std::shared_ptr<BoostAsio> pool_ = std::make_shared<BoostAsio>("TEST", 2);
   std::unique_ptr<Mach> mach_;
 };
@@ -176,9 +161,9 @@ TEST_P(BothBackEnds, LogInAndSendHeartbeats) {
   ASSERT_EQ(policies.size(), 2u);
   EXPECT_EQ(Json::parse(policies[0].body)["read_only"], false);
   EXPECT_EQ(Json::parse(policies[1].body)["read_only"], true);
-  EXPECT_EQ(links_.remote_limit, 5u);
-  EXPECT_EQ(links_.reconnects, 1);
-  EXPECT_EQ(links_.team_name.Get(), "T");
+  EXPECT_EQ(SessionMgr::Instance().remote_limit_, 5u);
+  EXPECT_EQ(relay_.reconnects, 1);
+  EXPECT_EQ(DBus::Service::GetTeamName(), "T");
 }
 INSTANTIATE_TEST_SUITE_P(, BothBackEnds, testing::Bool(),
                          [](const auto& info) { return info.param ? "Region" : "Gateway"; });
@@ -198,7 +183,7 @@ TEST_P(BackendFault, ComesBackWithoutBusyLoop) {
   fault.cause(backend_);
   Start();
   ASSERT_TRUE(Eventually([this] { return mach_->env_.retry_count_ >= 2; }));
-  EXPECT_FALSE(links_.connected);
+  EXPECT_FALSE(DBus::Service::GetBackendConnected());
   if (fault.key) {
     // Two tries, then a pause that grows.
     int tries = backend_.Count(fault.key);
@@ -247,7 +232,7 @@ TEST_F(BackendMachTest, HeartbeatFailureShowsUntilTheNextOneIsAnswered) {
   Start();
   ASSERT_TRUE(Present());
   backend_.Answer("PUT /servers", 500, "");
-  EXPECT_TRUE(Eventually([this] { return !links_.connected; }));
+  EXPECT_TRUE(Eventually([] { return !DBus::Service::GetBackendConnected(); }));
   backend_.Answer("PUT /servers", kShortInterval);
   EXPECT_TRUE(Present());
   EXPECT_EQ(backend_.Count("PUT /user"), 1);
@@ -314,7 +299,7 @@ TEST_F(BackendMachTest, SignalsLeadToTheirRequests) {
   ASSERT_TRUE(backend_.WaitFor("GET /policy_cmd"));
   EXPECT_EQ(backend_.Requests("GET /policy_cmd")[0].path, "/policy_cmd/5");
   ASSERT_TRUE(Eventually(resting));
-  EXPECT_EQ(links_.disconnected, (std::vector<int64_t>{12, 7}));
+  EXPECT_EQ(sessions_.disconnected, (std::vector<int64_t>{12, 7}));
 
   mach_->Signal(PROSIG_SYS2BE_INITHB_UPDATE);
   EXPECT_TRUE(backend_.WaitFor("POST /servers", 2));
@@ -351,15 +336,16 @@ TEST_F(BackendMachTest, OrdersOfThePolicyAreCarriedOut) {
   backend_.Answer("PUT /policy", {{"result", 20200}, {"commands", commands}});
   Start();
   ASSERT_TRUE(Present(1));
-  EXPECT_EQ(links_.orders,
-            "disconnect 3;event 30;wake 192.0.2.1 9 0a 255.255.255.0;redeploy ABC true 7;");
-  EXPECT_EQ(links_.relay_stops, 1);
+  EXPECT_EQ(sessions_.orders,
+            "disconnect 3;upload;wake 192.0.2.1 9 0a 255.255.255.0;redeploy ABC true 7;");
+  EXPECT_EQ(relay_.stops, 1);
   EXPECT_FALSE(fs::exists(directory_ / "called"));
 
   // Sessions keep the device from moving to another team, but not from a restart, after which
   // the process ends so that a new one begins.
-  links_.orders = "";
-  links_.sessions = 1;
+  sessions_.orders = "";
+  SessionMgr::Instance().SetExecutor(pool_);
+  const auto session = SessionMgr::Instance().CreateSession(6, SESSION_FILE, 9, "", true, true);
   backend_.Answer(
       "GET /policy_cmd",
       {{"result", 20200}, {"commands", {{"reboot", 2}, {"redeploy", {{"code", "ABC"}}}}}});
@@ -373,7 +359,8 @@ TEST_F(BackendMachTest, OrdersOfThePolicyAreCarriedOut) {
   EXPECT_TRUE(Eventually([] { return interrupts == 1; }));
   signal(SIGINT, before);
   EXPECT_EQ(Called(), "-f|");
-  EXPECT_EQ(links_.orders, "");
+  EXPECT_EQ(sessions_.orders, "");
+  SessionMgr::Instance().DeleteSession(session->handle());
 }
 
 TEST_F(BackendMachTest, RmmCodeAloneLogsInUntilTheBackEndTakesItBack) {
@@ -413,7 +400,7 @@ TEST_F(BackendMachTest, UserDecidesWhetherTheDeviceIsOnline) {
     ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGIN; }));
     mach_->Offline();  // again, which must not cost the next login
     int published = backend_.Count("POST /servers");
-    links_.user_change(1000, 0);
+    ChangeUser();
     EXPECT_FALSE(backend_.WaitFor("PUT /user", round + 1, 1s));
     EXPECT_EQ(backend_.Count("POST /servers"), published) << "another user put it back on the list";
     if (round == 3) {
@@ -473,7 +460,7 @@ TEST_F(BackendMachTest, HeartbeatAnswerIsCarriedOut) {
   ASSERT_TRUE(backend_.WaitFor("PUT /servers"));
   backend_.Answer("PUT /servers", kShortInterval);
   EXPECT_TRUE(Eventually([this] { return Setting("ServerUUID") != kUuid; }));
-  EXPECT_EQ(links_.notification.Get(), "shown");
+  EXPECT_EQ(DBus::Service::GetNotification(), "shown");
   ASSERT_TRUE(backend_.WaitFor("PUT /user", 2));
   EXPECT_EQ(backend_.Requests("PUT /user").back().query["dev_uuid"], Setting("ServerUUID"));
 }
@@ -558,26 +545,25 @@ TEST_F(BackendMachTest, KeyForSecretsIsTheOneThatTheBackEndTook) {
 
 TEST_F(BackendMachTest, OnDemandEditionKeepsItsShareCode) {
   if (!InKivEdition()) return;
+  TestProgram window(PIPE_GUI);
   backend_.Answer("PUT /servers", kShortInterval);
   Start();
   ASSERT_TRUE(Present());
   EXPECT_EQ(backend_.Requests("POST /service")[0].query["category"], "8");
-  EXPECT_EQ(links_.shown_code.Get(), "SECRET1");
+  EXPECT_EQ(window.Receive(QMFEAT_NOTIFY_BE_SERVER_SHARE_TOKEN).text, "SECRET1");
 
-  links_.shown_code = "";
   ASSERT_TRUE(Eventually([this] {
     if (mach_->CurrentIndex() == Mach::WAIT_LOGOUT) mach_->Disconnect(10);
     return backend_.Count("PUT /user") >= 2;
   }));
-  EXPECT_TRUE(Eventually([this] { return links_.shown_code.Get() == "SECRET1"; }));
+  EXPECT_EQ(window.Receive(QMFEAT_NOTIFY_BE_SERVER_SHARE_TOKEN).text, "SECRET1");
   EXPECT_EQ(backend_.Count("POST /service"), 1);
-  EXPECT_GE(links_.reconnects, 2);
+  EXPECT_GE(relay_.reconnects, 2);
 }
 
 TEST_F(BackendMachTest, OnDemandEditionWithoutItsWindowShowsTheCodeAndEndsWithIt) {
   if (!InKivEdition()) return;
   ASSERT_NO_FATAL_FAILURE(Replace("zenity"));
-  links_.window = false;
   static std::atomic<int> terminations;
   signal(SIGTERM, [](int) { ++terminations; });
   Start();
@@ -614,7 +600,7 @@ TEST_F(BackendMachTest, StopsInEveryState) {
   std::atomic<bool> done = false;
   std::thread users([&] {  // republishes beside the machine's own requests
     while (!done) {
-      links_.user_change(1000, 0);
+      ChangeUser();
       std::this_thread::sleep_for(20ms);
     }
   });
@@ -623,8 +609,7 @@ TEST_F(BackendMachTest, StopsInEveryState) {
   mach_->Shutdown();
   EXPECT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::EXIT; }));
   EXPECT_EQ(backend_.Count("DELETE /servers"), 1);
-  EXPECT_GE(links_.relay_stops, 1);
-  mach_->SetLinks(nullptr);
+  EXPECT_GE(relay_.stops, 1);
   mach_.reset();
   done = true;
   users.join();

@@ -5,7 +5,10 @@
 #include "backend/backend_api.h"
 #include "base/identity.h"
 #include "base/registry.h"
+#include "dbus/service.h"
+#include "desktop/active_session_monitor.h"
 #include "presence/backend_call.h"
+#include "sessiontable/session_mgr.h"
 
 namespace {
 
@@ -27,7 +30,7 @@ bool ParseUtc(const std::string& text, time_t& result) {
 int QMSZorBEStateBESendHBeat::SendHeartbeat() {
   auto online = std::chrono::steady_clock::now() - env_.online_since_.load();
   int64_t uptime = std::max<int64_t>(1, online / std::chrono::seconds(1));
-  uint64_t idle = mach_.links()->GetIdleTime();
+  uint64_t idle = Systemd::ActiveSessionMonitor::Instance().GetIdleTime();
   env_.hbeat_interval_ = env_.next_wait_.load();
 
   BackendCall call;
@@ -83,7 +86,7 @@ void QMSZorBEStateBESendHBeat::ShowNotification(const Json& notifications) {
       continue;
     }
     // Before the timer, which may expire at once.
-    mach_.links()->SetNotification(text);
+    DBus::Service::SetNotification(text);
     if (!until.empty()) {
       time_t ttl = end - now;
       mach_.StartTimer(QMSZorBEMach::TIMER_CLEAR_NOTIFICATION, static_cast<uint64_t>(ttl));
@@ -110,9 +113,12 @@ void QMSZorBEStateBESendHBeat::TakeInterval(const Json& interval) {
 }
 
 void QMSZorBEStateBESendHBeat::UpdateWhenIdle() {
-  if (mach_.links()->CountRemoteSessions() == 0 && mach_.links()->CountFileSessions() == 0 &&
-      mach_.links()->CountChatSessions() == 0 && env_.command_session_client_.empty()) {
-    mach_.PostJob([&mach = mach_] { mach.links()->CheckAndDownload(true, true, true); });
+  if (SessionMgr::Instance().CountRemoteSessions() == 0 &&
+      SessionMgr::Instance().CountFileSessions() == 0 &&
+      SessionMgr::Instance().CountChatSessions() == 0 && env_.command_session_client_.empty()) {
+    mach_.PostJob([&mach = mach_] {
+      if (auto& updates = mach.links().updates) updates->CheckAndDownload(true, true, true);
+    });
   } else {
     LogInfo(LOG_QMF, "[{}] Skip auto update when user connected", kTag);
   }
@@ -124,7 +130,7 @@ int QMSZorBEStateBESendHBeat::OnEvent(int code) {
     case 0:
     case 1:
       LogError(LOG_QMF, "[{}] HBEAT failed({})", kTag, env_.hbeat_interval_.load());
-      mach_.links()->SetBackendConnected(false);
+      DBus::Service::SetBackendConnected(false);
       if (env_.hbeat_interval_ == 0) env_.hbeat_interval_ = env_.default_interval_.load();
       env_.next_wait_ = env_.hbeat_interval_.load();
       return QMSZorBEMach::WAIT_LOGOUT;
@@ -135,7 +141,7 @@ int QMSZorBEStateBESendHBeat::OnEvent(int code) {
     case 16:
       // An answer that names no interval must not cause the next heartbeat at once.
       if (env_.next_wait_ == 0) env_.next_wait_ = env_.default_interval_.load();
-      if (code == 7) mach_.links()->SetBackendConnected(true);
+      if (code == 7) DBus::Service::SetBackendConnected(true);
       return code == 16 ? QMSZorBEMach::UPDATE_POLICY : QMSZorBEMach::WAIT_LOGOUT;
   }
   return Unhandled(spdlog::level::warn, "QMSZorBEStateBESendHBeat ignore event", code,

@@ -91,7 +91,7 @@ int QMSZorBEMach::VerifyUser(bool renewal) {
   } else {
     SetAccessToken(auth_token.empty() ? env_.access_token_.Get() : "T1:" + auth_token);
   }
-  if (!renewal) links()->ReportUpdateResult();
+  if (!renewal && links_.updates) links_.updates->ReportUpdateResult();
 
   std::string public_key = JsonToString(JsonMember(tokens, "be_public_key"));
   if (!IsKivEdition() && !access_token.empty() && !public_key.empty())
@@ -183,8 +183,8 @@ int QMSZorBEStateLogout::Logout() {
     code = 9;
   }
 
-  mach_.links()->Stop(false);
-  mach_.links()->ShutdownRelay();
+  mach_.links().relay->Stop(false);
+  mach_.links().relay->ShutdownRelay();
   if (mach_.change_uuid_.exchange(false))
     LogInfo(LOG_QMF, "[{}] New server UUID = {}", kTag, CreateServerUUID());
   mach_.Pause(1);

@@ -3,8 +3,11 @@
 #include "backend/backend_api.h"
 #include "base/identity.h"
 #include "base/registry.h"
+#include "dbus/service.h"
+#include "pipe/pipe_table.h"
 #include "presence/backend_call.h"
 #include "presence/capabilities.h"
+#include "sessiontable/session_mgr.h"
 
 PolicyFlags g_PolicyFlags;
 
@@ -19,7 +22,7 @@ OrderedJson PolicyRequest(QMSZorBEMach& mach) {
       {"dev_name", PolicySetting(mach.env_.computer_name_, "2")},
       {"sharing", PolicySetting(std::to_string(mach.env_.team_share_), "1")},
   };
-  BuildPolicyJson(policy, mach.links()->GetSessionLimits(), g_ServiceCapabilities[0]);
+  BuildPolicyJson(policy, g_ServiceCapabilities[0]);
   return {
       {"dev_uuid", GetServerUUID()},
       {"read_only", !g_PolicyFlags.apply_commands},
@@ -34,11 +37,12 @@ OrderedJson PolicySetting(const std::string& setting, const char* mode) {
   return {{"setting", setting}, {"mode", mode}};
 }
 
-void BuildPolicyJson(OrderedJson& policy, const SessionLimits& limits, uint64_t capabilities) {
-  policy["remote_session"] = PolicySetting(std::to_string(limits.remote), "0");
-  policy["cmpt_session"] = PolicySetting(std::to_string(limits.component), "0");
-  policy["chat_session"] = PolicySetting(std::to_string(limits.chat), "0");
-  policy["file_session"] = PolicySetting(std::to_string(limits.file), "0");
+void BuildPolicyJson(OrderedJson& policy, uint64_t capabilities) {
+  const SessionMgr& table = SessionMgr::Instance();
+  policy["remote_session"] = PolicySetting(std::to_string(table.remote_limit_), "0");
+  policy["cmpt_session"] = PolicySetting(std::to_string(table.component_limit_), "0");
+  policy["chat_session"] = PolicySetting(std::to_string(table.chat_limit_), "0");
+  policy["file_session"] = PolicySetting(std::to_string(table.file_limit_), "0");
   Registry& registry = Registry::Instance();
   if (capabilities & kReportIdleBit)
     policy["report_idle"] = PolicySetting(registry.ReadString("ReportIdle"), "0");
@@ -72,7 +76,7 @@ int QMSZorBEStateBEPolicy::OnEvent(int code) {
     case 11:
       fail_count_ = 0;
       g_PolicyFlags.BeginPass(true);
-      mach_.links()->Reconnect();
+      mach_.links().relay->Reconnect();
       return env_.signed_on_ ? QMSZorBEMach::WAIT_LOGOUT : QMSZorBEMach::SERVICE_TOKEN;
     case 12:
       // The signal that goes with this order reaches waiting states only.
@@ -116,8 +120,8 @@ int QMSZorBEStateBERelayPolicyNotify::GetPolicyCommand() {
 int QMSZorBEStateBERelayPolicyNotify::OnEvent(int code) {
   switch (code) {
     case 0:
-      mach_.links()->SetBackendConnected(false);
-      mach_.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_RETRY_CONNECTING, 0, "");
+      DBus::Service::SetBackendConnected(false);
+      g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_RETRY_CONNECTING, 0, "");
       return RetryLater();
     case 1:
       return QMSZorBEMach::EXIT;

@@ -29,7 +29,7 @@ extern PolicyFlags g_PolicyFlags;
 /// {"setting": ..., "mode": ...}
 OrderedJson PolicySetting(const std::string& setting, const char* mode);
 /// Adds the session limits and what the capability bits (word 0) allow to a policy object.
-void BuildPolicyJson(OrderedJson& policy, const SessionLimits& limits, uint64_t capabilities);
+void BuildPolicyJson(OrderedJson& policy, uint64_t capabilities);
 /// Carries out the commands and takes over the policy of an answer. False when it is none.
 bool ApplyServerCommands(QMSZorBEMach& mach, const Json& answer, PolicyFlags& flags);
 

@@ -1,19 +1,70 @@
 #pragma once
 
-#include <sys/types.h>
-
-#include <boost/signals2/connection.hpp>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
-#include "backend/relay_info.h"
-#include "base/base_obj.h"
 #include "base/base_thread.h"
-#include "base/identity.h"
 #include "base/json.h"
-#include "pipe/pipe_messages.h"
+#include "relay/command_link.h"
+#include "sessiontable/command_msg.h"
+
+/// The running sessions of viewers. The controller of sessions is the real one.
+class ViewerSessions {
+ public:
+  virtual ~ViewerSessions() = default;
+
+  /// Tells the viewers of all remote sessions to leave.
+  virtual void DropViewers(DisconnectReason reason) = 0;
+  /// Ends everything that viewers have open, and tells them why, a DisconnectReason.
+  virtual void DisconnectAll(int reason) = 0;
+  /// The same for sessions given by the back end's ids.
+  virtual void DisconnectSessions(const std::vector<int64_t>& ids, int reason) = 0;
+  /// Ends one remote session, or with 0 every one. False when there is none.
+  virtual bool StopEnvMgr(uint32_t session) = 0;
+  virtual bool IsRemoteControlEnabledForAll() const = 0;
+  /// Sends the back end the logs that it has asked for; returns at once.
+  virtual void UploadLogs() = 0;
+  /// Enrols the device anew by another deployment code, and restarts the service; `team_id`: only
+  /// while that is the device's team, 0: in any case. Blocks for two requests.
+  virtual void Redeploy(const std::string& code, bool reset, int64_t team_id) = 0;
+};
+
+/// New versions of this software.
+class SoftwareUpdates {
+ public:
+  virtual ~SoftwareUpdates() = default;
+
+  // For the back-end machine
+  /// Looks for a new version and installs it; returns at once. `if_enabled`, `if_due`: only then.
+  virtual void CheckAndDownload(bool skip_arm, bool if_enabled, bool if_due) = 0;
+  /// After a login: whether the last update succeeded.
+  virtual void ReportUpdateResult() = 0;
+
+  // For the desktop program, which goes to a new version step by step
+  virtual bool CanAutoUpdate() = 0;
+  /// False without an offer; `http_status` and `answer` say why.
+  virtual bool CheckUpdate(int* http_status, Json* answer) = 0;
+  /// A fresh directory that belongs to the user; empty on failure.
+  virtual std::string CreateWorkDir(uint32_t uid) = 0;
+  /// `offer`: the "data" of the answer.
+  virtual std::string GetReleaseNotes(const Json& offer, const std::string& directory) = 0;
+  /// Installs the file that the user downloaded. It lies in `directory`, which is removed then.
+  virtual void InstallOffered(const std::string& file, const Json& offer,
+                              const std::string& directory) = 0;
+};
+
+/// What the back end orders for all computers of a team. Both calls return at once.
+class RemoteOrders {
+ public:
+  virtual ~RemoteOrders() = default;
+  /// The "commands" of an answer or of a notification.
+  virtual void HandleAction(const Json& commands) = 0;
+  /// The "policy" of an answer.
+  virtual void HandleSchedule(const Json& policy) = 0;
+};
 
 /// Sends queued wake-on-LAN requests until stopped.
 class WakeOnLanSender : public CBaseThread {
@@ -22,78 +73,16 @@ class WakeOnLanSender : public CBaseThread {
                           const std::string& subnet_mask) = 0;
 };
 
-/// How many sessions of each kind the back end's policy allows; 0 until it has said so.
-struct SessionLimits {
-  uint32_t remote = 0;
-  uint32_t component = 0;
-  uint32_t chat = 0;
-  uint32_t file = 0;
-};
-
-/// What the back-end machine asks of the service's other parts.
+/// The parts of the service that the back-end machine gives orders to. They outlive its work.
 ///
-/// main connects the real ones. A method that nobody overrides is a part that does not
-/// exist. Calls come from the machine's threads and from GLOBAL_ASIO, never with a lock of
-/// the machine held that a call back into it would need. The machine cannot end before they
-/// return: long orders get threads of their own.
-class PresenceLinks {
- public:
-  virtual ~PresenceLinks() = default;
+/// Calls come from the machine's threads and from its pool, never with a lock of the machine held
+/// that a call back into it would need.
+struct PresenceLinks {
+  ViewerSessions* sessions = nullptr;
+  CommandLink* relay = nullptr;
 
-  // DBus::Service
-  virtual void SetBackendConnected(bool) {}
-  virtual void SetTeamName(const std::string&) {}
-  virtual void SetTeamOwner(const std::string&) {}
-  virtual void SetNotification(const std::string&) {}
-
-  // DBus::NetworkManagerClient: its devices, and its "State" signal
-  virtual std::vector<NetDev> GetDevices() { return {}; }
-  virtual boost::signals2::connection ConnectNetworkState(std::function<void(unsigned)>) {
-    return {};
-  }
-
-  // Systemd::ActiveSessionMonitor
-  /// The user who works at the desktop; empty on the login screen.
-  virtual std::string GetActiveUser() { return ""; }
-  virtual uint64_t GetIdleTime() { return 0; }
-  virtual void SetReportIdle(uint64_t /*seconds*/) {}
-  virtual boost::signals2::connection ConnectUserChange(std::function<void(uid_t, uid_t)>) {
-    return {};
-  }
-
-  // CControlManager
-  /// `type`: PIPE_MSG_TYPE.
-  virtual bool SendGUIText(int /*type*/, int /*cmd_id*/, const std::string&) { return false; }
-  /// Stops the desktop program's pipe.
-  virtual void StopGuiPipe() {}
-  virtual void SendEvent(ObjEvent*, bool /*async*/) {}
-  virtual void DisconnectAll(int /*reason*/) {}
-  virtual void DisconnectSessions(const std::vector<int64_t>&, int /*reason*/) {}
-  /// Stops every session.
-  virtual void StopEnvMgr() {}
-  virtual void ForceRestart() {}
-  virtual bool IsRemoteControlEnabledForAll() { return true; }
-  virtual void Redeploy(const std::string& /*code*/, bool /*reset*/, uint64_t /*team_id*/) {}
-
-  // SessionMgr
-  virtual int CountActiveSessions() { return 0; }
-  virtual int CountRemoteSessions() { return 0; }
-  virtual int CountFileSessions() { return 0; }
-  virtual int CountChatSessions() { return 0; }
-  virtual SessionLimits GetSessionLimits() { return {}; }
-  virtual void SetSessionLimits(const SessionLimits&) {}
-
-  // AutoUpdate, OneToMany, CWakeOnLanWrapper
-  virtual void CheckAndDownload(bool /*skip_arm*/, bool /*if_enabled*/, bool /*if_due*/) {}
-  virtual void ReportUpdateResult() {}
-  virtual void HandleAction(const Json& /*commands*/) {}
-  virtual void HandleSchedule(const Json& /*policy*/) {}
-  virtual std::shared_ptr<WakeOnLanSender> CreateWakeOnLan() { return nullptr; }
-
-  // RelayCommand
-  virtual void Reconnect() {}
-  virtual void Stop(bool /*restart*/) {}
-  virtual void ShutdownRelay() {}
-  /// The command link's relay, copied.
-  virtual RelayInfo GetRelayInfo() { return {}; }
+  // Null: this service doesn't have them.
+  std::shared_ptr<SoftwareUpdates> updates;
+  std::shared_ptr<RemoteOrders> orders;
+  std::function<std::shared_ptr<WakeOnLanSender>()> make_wake_on_lan;
 };

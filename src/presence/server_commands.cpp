@@ -6,13 +6,13 @@
 #include "base/paths.h"
 #include "base/process.h"
 #include "base/registry.h"
+#include "desktop/active_session_monitor.h"
+#include "pipe/pipe_table.h"
 #include "presence/backend_call.h"
 #include "presence/policy.h"
+#include "sessiontable/session_mgr.h"
 
 namespace {
-
-constexpr int kDisconnectedByBackend = 3;
-constexpr int kUploadLogEvent = 30;  // E_CLOUD_DO_LOG_UPLOAD
 
 void LogCommand(const char* name) { LogInfo(LOG_QMF, "[{}] [COMMAND] {}", kTag, name); }
 template <typename T>
@@ -44,16 +44,17 @@ void DisconnectSessions(QMSZorBEMach& mach, const std::string& list) {
     int64_t id = 0;
     if (number >> id && id != 0) ids.push_back(id);
   }
-  mach.links()->DisconnectSessions(ids, kDisconnectedByBackend);
+  mach.links().sessions->DisconnectSessions(ids, DISCONNECT_BY_BACKEND);
 }
 
 void Reboot(QMSZorBEMach& mach, uint32_t kind, PolicyFlags& flags) {
   if (kind == 0) return;
   LogCommand("reboot", kind);
-  mach.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_LOGOFF, 0, "");
-  mach.links()->StopGuiPipe();
+  g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_LOGOFF, 0, "");
+  g_PipeMgrs.Stop(PIPE_GUI);
   flags.reboot = true;
-  if ((kind == 2 || kind == 3) && (!IsKivEdition() || mach.links()->IsRemoteControlEnabledForAll()))
+  if ((kind == 2 || kind == 3) &&
+      (!IsKivEdition() || mach.links().sessions->IsRemoteControlEnabledForAll()))
     SystemFull("reboot", {"-f"});
 }
 
@@ -62,7 +63,7 @@ void WakeUp(QMSZorBEMach& mach, const Json& targets) {
   auto& sender = mach.env_.wol_thread_;
   if (sender && (!sender->running() || sender->stop_requested())) mach.env_.StopWakeOnLan();
   if (!sender) {
-    sender = mach.links()->CreateWakeOnLan();
+    if (const auto& make = mach.links().make_wake_on_lan) sender = make();
     if (!sender) return;
     sender->Init(0);
     sender->Start();
@@ -78,14 +79,14 @@ void WakeUp(QMSZorBEMach& mach, const Json& targets) {
 }
 
 void Redeploy(QMSZorBEMach& mach, const Json& order) {
-  if (int sessions = mach.links()->CountActiveSessions(); sessions != 0) {
+  if (int sessions = SessionMgr::Instance().CountActiveSessions(); sessions != 0) {
     LogWarning(LOG_QMF, "[{}] [COMMAND] {} skip by some sessions are in use, session count: {}",
                kTag, "redeploy", sessions);
     return;
   }
-  mach.links()->Redeploy(JsonToString(JsonMember(order, "code")),
-                         JsonToBool(JsonMember(order, "reset")),
-                         JsonToUInt64(JsonMember(order, "team_id")));
+  mach.links().sessions->Redeploy(JsonToString(JsonMember(order, "code")),
+                                  JsonToBool(JsonMember(order, "reset")),
+                                  JsonToInt64(JsonMember(order, "team_id")));
 }
 
 /// False when the device has to go: nothing else of the answer counts then.
@@ -96,51 +97,51 @@ bool RunCommands(QMSZorBEMach& mach, const Json& commands, PolicyFlags& flags) {
   if (given("auto_update")) {
     LogCommand("auto_update", on("auto_update"));
     if (on("auto_update"))
-      mach.PostJob([&mach] { mach.links()->CheckAndDownload(true, true, false); });
+      mach.PostJob([&mach] {
+        if (auto& updates = mach.links().updates) updates->CheckAndDownload(true, true, false);
+      });
   }
   if (given("update_infra_gen")) UpdateInfraGen(JsonMember(commands, "update_infra_gen"), flags);
   if (given("force_logoff")) {
     LogCommand("force_logoff", on("force_logoff"));
     flags.force_logoff = on("force_logoff");
     if (flags.force_logoff) {
-      mach.links()->ForceRestart();
+      mach.Signal(PROSIG_SYS2BE_FORCE_RESTART);
       return false;
     }
   }
   if (on("force_disconn")) {
     LogCommand("force_disconn");
-    mach.links()->DisconnectAll(kDisconnectedByBackend);
+    mach.links().sessions->DisconnectAll(DISCONNECT_BY_BACKEND);
   }
   DisconnectSessions(mach, JsonToString(JsonMember(commands, "disconn_sessions")));
   Reboot(mach, JsonToUInt(JsonMember(commands, "reboot")), flags);
   if (on("upload_log")) {
     LogCommand("upload_log");
-    ObjEvent upload{.type = kUploadLogEvent};
-    mach.links()->SendEvent(&upload, true);
+    mach.links().sessions->UploadLogs();
   }
   WakeUp(mach, JsonMember(commands, "wake_up"));
   if (on("reset_relay")) {
     LogCommand("reset_relay");
     flags.reset_relay = true;
-    mach.links()->Stop(true);
+    mach.links().relay->Stop(true);
   }
   if (given("redeploy")) Redeploy(mach, JsonMember(commands, "redeploy"));
   return true;
 }
 
-void TakeSessionLimits(QMSZorBEMach& mach, const Json& policy) {
-  SessionLimits limits = mach.links()->GetSessionLimits();
-  auto take = [&](const char* name, uint32_t& limit) {
+void TakeSessionLimits(const Json& policy) {
+  auto take = [&](const char* name, std::atomic<uint32_t>& limit) {
     const Json& setting = JsonMember(JsonMember(policy, name), "setting");
     if (setting.is_null()) return;
     limit = JsonToUInt(setting);
-    LogDebug(LOG_QMF, "[{}] [POLICY] {} limit: {}", kTag, name, limit);
+    LogDebug(LOG_QMF, "[{}] [POLICY] {} limit: {}", kTag, name, limit.load());
   };
-  take("remote_session", limits.remote);
-  take("cmpt_session", limits.component);
-  take("chat_session", limits.chat);
-  take("file_session", limits.file);
-  mach.links()->SetSessionLimits(limits);
+  SessionMgr& table = SessionMgr::Instance();
+  take("remote_session", table.remote_limit_);
+  take("cmpt_session", table.component_limit_);
+  take("chat_session", table.chat_limit_);
+  take("file_session", table.file_limit_);
 }
 
 void TakePolicy(QMSZorBEMach& mach, const Json& policy) {
@@ -159,14 +160,14 @@ void TakePolicy(QMSZorBEMach& mach, const Json& policy) {
   if (std::string name = JsonToString(setting("dev_name")); !name.empty()) {
     mach.env_.computer_name_ = name;
     registry.WriteString("CloudComputerName", name);
-    mach.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_COMPUTER_NAME, 0, name);
+    g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_COMPUTER_NAME, 0, name);
     LogInfo(LOG_QMF, "[{}] [POLICY] {}: {}", kTag, "dev_name", name);
   }
-  TakeSessionLimits(mach, policy);
+  TakeSessionLimits(policy);
   if (given("report_idle")) {
     uint64_t seconds = JsonToUInt64(setting("report_idle"));
     registry.WriteUint64("ReportIdle", seconds);
-    mach.links()->SetReportIdle(seconds);
+    Systemd::ActiveSessionMonitor::Instance().SetReportIdle(seconds);
     LogDebug(LOG_QMF, "[{}] [POLICY] {}: {}", kTag, "report_idle", seconds);
   }
   if (given("custom_http_header")) {

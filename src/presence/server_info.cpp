@@ -15,6 +15,8 @@
 #include "base/text.h"
 #include "crypto/keyring.h"
 #include "crypto/lib_crypto.h"
+#include "dbus/network_manager_client.h"
+#include "desktop/active_session_monitor.h"
 #include "presence/capabilities.h"
 #include "presence/policy.h"
 
@@ -65,9 +67,19 @@ OrderedJson NetworkInterfaces(QMSZorBEMach& mach) {
                             {"port", mach.env_.listen_port_.load()}});
     }
   };
-  add(mach.links()->GetDevices());
+  std::vector<NetDev> devices;
+  for (const auto& device : DBus::NetworkManagerClient::Instance().GetDevices())
+    devices.push_back({device.interface, device.mac, device.address,
+                       DBus::NetworkManagerClient::IsWifiDevice(device.type)});
+  add(devices);
   if (interfaces.empty()) add(get_net_devs());
   return interfaces;
+}
+
+/// Who works at the desktop; empty on the login screen.
+std::string ActiveUser() {
+  const auto session = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
+  return session.IsGreeter() ? "" : session.user;
 }
 
 OrderedJson ExtraInfo(QMSZorBEMach& mach, bool rmm) {
@@ -76,7 +88,7 @@ OrderedJson ExtraInfo(QMSZorBEMach& mach, bool rmm) {
     info["force_auth_rmm"] = Registry::Instance().ReadUint64("ReqPassword", 16, "RMM") | 0x20;
   info["capability"] = 1;
   info["domain"] = OrderedJson::array();
-  info["os_logon"] = {{"domain", ""}, {"user", mach.links()->GetActiveUser()}};
+  info["os_logon"] = {{"domain", ""}, {"user", ActiveUser()}};
   return info;
 }
 

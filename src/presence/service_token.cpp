@@ -11,6 +11,8 @@
 #include "base/process.h"
 #include "base/registry.h"
 #include "base/text.h"
+#include "dbus/service.h"
+#include "pipe/pipe_table.h"
 #include "presence/backend_call.h"
 
 namespace {
@@ -64,8 +66,8 @@ int QMSZorBEStateBEServiceToken::GetServiceToken() {
     LogError(LOG_QMF, "[{}] Failed to create service token, error messages: {}", kTag,
              messages.dump());
     if (IsKivEdition() && !messages.empty()) {
-      bool told = mach_.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_SHARE_TOKEN_ERROR, 0,
-                                             JsonToString(messages[0]));
+      bool told = g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_SHARE_TOKEN_ERROR, 0,
+                                  JsonToString(messages[0]));
       LogInfo(LOG_QMF, "[{}] Notify GUI the error message to create share token: {}", kTag, told);
     }
   }
@@ -79,22 +81,21 @@ int QMSZorBEStateBEServiceToken::GetServiceToken() {
 }
 
 void QMSZorBEStateBEServiceToken::PublishShareCode(const std::string& code) {
-  if (!mach_.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_SHARE_TOKEN, 0, code) &&
-      !mach_.Stopping())
+  if (!g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_SHARE_TOKEN, 0, code) && !mach_.Stopping())
     ShowKIVShareCode(code);
 }
 
 int QMSZorBEStateBEServiceToken::OnEvent(int code) {
   switch (code) {
     case 0:
-      mach_.links()->SetBackendConnected(false);
+      DBus::Service::SetBackendConnected(false);
       return RetryLater();
     case 1:
       return QMSZorBEMach::SERVICE_TOKEN;
     case 13:
-      mach_.links()->SetBackendConnected(true);
-      mach_.links()->SetTeamName(env_.team_name_);
-      mach_.links()->SetTeamOwner(env_.team_owner_);
+      DBus::Service::SetBackendConnected(true);
+      DBus::Service::SetTeamName(env_.team_name_);
+      DBus::Service::SetTeamOwner(env_.team_owner_);
       env_.retry_delay_ = 0;
       env_.signed_on_ = true;
       fail_count_ = 0;
@@ -148,7 +149,7 @@ int QMSZorBEStateBECqms::OnEvent(int code) {
 }
 
 bool QMSZorBEStateBERemoveStreamer::Enter() {
-  mach_.links()->DisconnectAll(3);
+  mach_.links().sessions->DisconnectAll(DISCONNECT_BY_BACKEND);
   return QMSZorBEWorkerState::Enter();
 }
 
@@ -172,7 +173,7 @@ int QMSZorBEStateBERemoveStreamer::OnEvent(int code) {
     case 1:
       return QMSZorBEMach::WAIT_LOGIN;
     case 14:
-      mach_.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_REMOVED, 0, "");
+      g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_REMOVED, 0, "");
       for (SharedText* text : {&env_.share_code_, &env_.team_code_, &env_.team_owner_,
                                &env_.team_name_, &env_.access_token_, &env_.refresh_token_})
         *text = "";
@@ -181,8 +182,8 @@ int QMSZorBEStateBERemoveStreamer::OnEvent(int code) {
             QMSZorBEMach::TIMER_CONNECTIVITY_CHECK, QMSZorBEMach::TIMER_CLEAR_NOTIFICATION})
         mach_.CancelTimer(timer);
       Registry::Instance().Clear();
-      mach_.links()->SetTeamName("");
-      mach_.links()->SetTeamOwner("");
+      DBus::Service::SetTeamName("");
+      DBus::Service::SetTeamOwner("");
       env_.pending_signal_ = PROSIG_NONE;
       return QMSZorBEMach::LOGOUT;
   }

@@ -11,6 +11,8 @@
 #include "base/paths.h"
 #include "base/registry.h"
 #include "base/version.h"
+#include "dbus/service.h"
+#include "pipe/pipe_table.h"
 #include "presence/capabilities.h"
 
 namespace {
@@ -107,8 +109,8 @@ int QMSZorBEStateBEWaitLogin::Redirect(int) {
   }
 
   if (!ResolveServer()) {
-    mach_.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_ID_CHANGED, 0, "");
-    mach_.links()->StopGuiPipe();
+    g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_ID_CHANGED, 0, "");
+    g_PipeMgrs.Stop(PIPE_GUI);
     Registry::Instance().Clear();
     return QMSZorBEMach::EXIT;
   }
@@ -157,8 +159,8 @@ bool QMSZorBEStateBEWaitLogin::ResolveServer() {
 }
 
 bool QMSZorBEStateBEWaitLogin::BackOff() {
-  mach_.links()->SetBackendConnected(false);
-  mach_.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_RETRY_CONNECTING, 0, "");
+  DBus::Service::SetBackendConnected(false);
+  g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_RETRY_CONNECTING, 0, "");
   env_.internet_reachable_ = false;
   env_.retry_countdown_ =
       IsKivEdition() && IsCloudServerID245() ? 5 : BackOffSeconds(env_.retry_count_);
@@ -242,7 +244,7 @@ int QMSZorBEStateWaitLogout::NextState() {
   switch (signal) {
     case PROSIG_SYS2BE_DISCONNECT:
       env_.retry_delay_ = 30;
-      mach_.links()->SetBackendConnected(false);
+      DBus::Service::SetBackendConnected(false);
       return QMSZorBEMach::START;
     case PROSIG_SYS2BE_POLICY_UPDATE:
       return QMSZorBEMach::UPDATE_POLICY;
@@ -251,15 +253,14 @@ int QMSZorBEStateWaitLogout::NextState() {
     case PROSIG_SYS2BE_FORCE_RESTART:
       return QMSZorBEMach::REMOVE_STREAMER;
     case PROSIG_SYS2BE_FORCE_DISCONNECT_LOGOFF:
-      mach_.links()->SetBackendConnected(false);
-      mach_.links()->SendGUIText(QMFEAT_NOTIFY_BE_SERVER_LOGOFF, 0, "");
-      mach_.links()->StopGuiPipe();
+      DBus::Service::SetBackendConnected(false);
+      g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_LOGOFF, 0, "");
+      g_PipeMgrs.Stop(PIPE_GUI);
       return QMSZorBEMach::EXIT;
     case PROSIG_SYS2BE_DISCONNECT_NOTIFY: {
       LogInfo(LOG_QMF, "[{}] Wait logout: received disconnect notify", kTag);
-      ObjEvent tell_clients{.type = 22, .arg = 3};
-      mach_.links()->SendEvent(&tell_clients, false);
-      mach_.links()->StopEnvMgr();
+      mach_.links().sessions->DropViewers(DISCONNECT_BY_BACKEND);
+      mach_.links().sessions->StopEnvMgr(0);
       mach_.Pause(1);
       return QMSZorBEMach::REMOVE_STREAMER;
     }

@@ -1,8 +1,10 @@
 #include "service/pipe_dispatch.h"
 
 #include <algorithm>
+#include <charconv>
 #include <thread>
 
+#include "backend/backend_api.h"
 #include "backend/results.h"
 #include "base/base_thread.h"
 #include "base/byte_reader.h"
@@ -10,6 +12,7 @@
 #include "base/logger.h"
 #include "base/quit_flag.h"
 #include "base/registry.h"
+#include "capture/screen_mgr.h"
 #include "dbus/service.h"
 #include "pipe/pipe_table.h"
 #include "presence/be_mach.h"
@@ -19,10 +22,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr char kTag[] = "Core";
-constexpr int kClosedByUser = 4;      // reason of a disconnect
-constexpr int kEventUploadLogs = 31;  // events of the session controller
-constexpr int kEventVerifyCode = 32;
-constexpr int kEventScreenSettings = 37;
 
 /// The parts of a payload that are separated by zero bytes.
 class Texts {
@@ -33,6 +32,13 @@ class Texts {
  private:
   ByteReader reader_;
 };
+
+/// The back end's id of a session; 0 for anything else.
+int64_t SessionId(const std::string& text) {
+  int64_t id = 0;
+  std::from_chars(text.data(), text.data() + text.size(), id);
+  return id;
+}
 
 Json ParseAgentData(const char* data, size_t size) {
   auto json = ParseJson({data, size});
@@ -62,57 +68,51 @@ void PipeDispatch::OnGui(int type, int cmd_id, const char* data, size_t size) {
     case QMFEAT_NOTIFY_BE_SERVER_CLIENT_TERMINATE:
       return g_PipeMgrs.Stop(PIPE_GUI);
     case QMFEAT_NOTIFY_BE_SERVER_LOGOUT:
-      links_.SetUserOffline(true);
+      parts_.backend->env_.user_offline_ = true;
       g_PipeMgrs.Stop(PIPE_GUI);
-      return links_.Offline();
+      return parts_.backend->Offline();
     case QMFEAT_NOTIFY_BE_SERVER_UPDATE_SETTING:
       return ApplySettings();
-    case QMFEAT_NOTIFY_BE_SERVER_UPLOAD_LOG: {
+    case QMFEAT_NOTIFY_BE_SERVER_UPLOAD_LOG:
       LogInfo(LOG_QMF, "[{}] Uploading log from UI", kTag);
-      ObjEvent event{.type = kEventUploadLogs};
-      return links_.SendEvent(&event, true);
-    }
-    case QMFEAT_NOTIFY_BE_SERVER_VERIFY_DCODE: {
-      ObjEvent event{.type = kEventVerifyCode, .data = reinterpret_cast<uint64_t>(data)};
-      return links_.SendEvent(&event, false);
-    }
+      return parts_.controller->log_upload().Post(LogUpload::FOR_USER);
+    case QMFEAT_NOTIFY_BE_SERVER_VERIFY_DCODE:
+      if (data) parts_.controller->VerifyCode(data);
+      return;
     case GUI_NOTIFY_QMFEAT_BLANK_SCREEN_CHANGED:
-    case GUI_NOTIFY_QMFEAT_LOCK_KBMS_CHANGED: {
-      if (type == GUI_NOTIFY_QMFEAT_BLANK_SCREEN_CHANGED) {
-        links_.ApplyBlankScreen();
-      } else {
-        LogInfo(LOG_QMF, "[{}] Lock keyboard and mouse setting changed", kTag);
-        links_.ApplyLockKbms();
-      }
-      ObjEvent event{.type = kEventScreenSettings};
-      return links_.SendEvent(&event, true);
-    }
+      if (auto screen = ScreenMgr::Instance()) screen->OnBlankScreenTimer();
+      return parts_.controller->PostToAll(EVENT_SEND_STATUS);
+    case GUI_NOTIFY_QMFEAT_LOCK_KBMS_CHANGED:
+      LogInfo(LOG_QMF, "[{}] Lock keyboard and mouse setting changed", kTag);
+      if (auto screen = ScreenMgr::Instance()) screen->OnLockKbmsTimer();
+      return parts_.controller->PostToAll(EVENT_SEND_STATUS);
     case GUI_NOTIFY_QMFEAT_PROXY_CHANGED:
       LogInfo(LOG_QMF, "[{}] Proxy setting changed", kTag);
-      if (links_.BackendState() != QMSZorBEMach::WAIT_LOGOUT) return;
+      if (parts_.backend->BackendState() != QMSZorBEMach::WAIT_LOGOUT) return;
       LogInfo(LOG_QMF, "[{}] Disconnect streamer", kTag);
-      return links_.SignalBackend(PROSIG_SYS2BE_DISCONNECT);
+      return parts_.backend->Signal(PROSIG_SYS2BE_DISCONNECT);
     case GUI_NOTIFY_QMFEAT_GATHER_SYSTEM_INFO:
-      return links_.GatherSystemInfo();
+      return parts_.controller->log_upload().GatherSystemInfo();
     case GUI_NOTIFY_QMFEAT_GUI_READY:
       LogInfo(LOG_QMF, "[{}] GUI is ready", kTag);
-      return links_.SetGuiReady(true);
+      return parts_.controller->admission().permission().SetGuiReady(true);
     case GUI_NOTIFY_QMFEAT_PERMISSION_RESPONSE:
       LogInfo(LOG_QMF, "[{}] GUI permission request dialog response = {}", kTag, cmd_id);
-      return links_.SetPermissionResponse(cmd_id);
+      return parts_.controller->admission().permission().SetResponse(cmd_id);
     case GUI_NOTIFY_QMFEAT_CHECK_UPDATES:
       return updates_.Answer(cmd_id, data ? data : "");
     case GUI_NOTIFY_QMFEAT_QLID_IS_ADMIN:
       return AnswerIsTeamAdmin(data, size);
     case GUI_NOTIFY_QMFEAT_CLOSE_SESSION:
       LogInfo(LOG_QMF, "[{}] GUI close session, session id = {}", kTag, data ? data : "");
-      return links_.DisconnectAll(kClosedByUser);
+      return parts_.controller->DisconnectAll(DISCONNECT_BY_USER);
   }
 }
 
 void PipeDispatch::Login() {
-  links_.SetUserOffline(false);
-  std::string team = links_.TeamName(), owner = links_.TeamOwner();
+  QMSZorBEEnvData& env = parts_.backend->env_;
+  env.user_offline_ = false;
+  const std::string team = env.team_name_, owner = env.team_owner_;
   if (!team.empty() && !owner.empty()) {
     DBus::Service::SetTeamName(team);
     DBus::Service::SetTeamOwner(owner);
@@ -122,13 +122,12 @@ void PipeDispatch::Login() {
   // The machine passes through START and LOGIN by itself.
   for (auto pause = 1ms; !g_QuitRequested && !ThreadInterrupted();
        pause = std::min(pause * 2, 50ms)) {
-    int state = links_.BackendState();
-    if (state == ServiceLinks::kNoBackend) return;
-    if (state == QMSZorBEMach::WAIT_LOGIN) return links_.Online();
+    int state = parts_.backend->BackendState();
+    if (state == QMSZorBEMach::WAIT_LOGIN) return parts_.backend->Signal(PROSIG_SYS2BE_LOGIN);
     if (state > QMSZorBEMach::LOGIN) {
       LogInfo(LOG_QMF, "[{}] PostSignal PROSIG_SYS2BE_LOGOUT", kTag);
-      links_.RequestOffline();
-      return links_.SignalBackend(PROSIG_SYS2BE_LOGOUT);
+      env.offline_requested_ = true;
+      return parts_.backend->Signal(PROSIG_SYS2BE_LOGOUT);
     }
     std::this_thread::sleep_for(pause);
   }
@@ -140,9 +139,9 @@ void PipeDispatch::ApplySettings() {
   if (settings_task_.valid() && settings_task_.wait_for(0s) != std::future_status::ready) return;
   settings_task_ = std::async(std::launch::async, [this] {
     SetThreadName("ApplySettings");
-    while (!g_QuitRequested && links_.BackendState() != ServiceLinks::kNoBackend) {
-      if (links_.BackendState() == QMSZorBEMach::WAIT_LOGOUT)
-        return links_.SignalBackend(PROSIG_SYS2BE_INITHB_UPDATE);
+    while (!g_QuitRequested) {
+      if (parts_.backend->BackendState() == QMSZorBEMach::WAIT_LOGOUT)
+        return parts_.backend->Signal(PROSIG_SYS2BE_INITHB_UPDATE);
       std::this_thread::sleep_for(100ms);
     }
   });
@@ -155,8 +154,9 @@ void PipeDispatch::AnswerIsTeamAdmin(const char* data, size_t size) {
   if (account.empty() || password.empty()) return;
 
   Json answer;
-  uint32_t result =
-      links_.GetTeam(account, password, &answer) ? JsonToUInt(JsonMember(answer, "result")) : 0;
+  uint32_t http_status = 0;
+  CBackendApi("", account, password).GetTeam(http_status, answer, "");
+  const uint32_t result = http_status == 200 ? JsonToUInt(JsonMember(answer, "result")) : 0;
   bool is_admin = false;
   std::string message;
   const Json& team = JsonMember(JsonMember(answer, "data"), "business_team");
@@ -194,53 +194,62 @@ void PipeDispatch::OnChat(int type, int cmd_id, const char* data, size_t size) {
       return LogInfo(LOG_QMF, "[{}] QMChat is ready", kTag);
     case QMCHAT_NOTIFY_QMFEAT_EXIT:
       LogInfo(LOG_QMF, "[{}] QMChat exited", kTag);
-      links_.StopAllChats();
+      if (parts_.channels) parts_.channels->StopAllChats();
       return g_PipeMgrs.Stop(PIPE_CHAT);
     case QMCHAT_NOTIFY_QMFEAT_MESSAGE: {
       std::string session = texts.Next(), user = texts.Next(), text = texts.Next();
       if (cmd_id == CHAT_IN_SESSION || session.empty() || user.empty() || text.empty()) return;
       LogDebug(LOG_QMF, "[{}] Sending chat message to session {}", kTag, session);
-      return links_.SendChatMessage(session, text);
+      if (parts_.channels) parts_.channels->SendChatMessage(SessionId(session), text);
+      return;
     }
     case QMCHAT_NOTIFY_QMFEAT_CLOSE_SESSION: {
       std::string session = texts.Next();
       LogDebug(LOG_QMF, "[{}] QMCHAT_NOTIFY_QMFEAT_CLOSE_SESSION, in-session = {}, session_id = {}",
                kTag, cmd_id, session);
       if (cmd_id == CHAT_IN_SESSION || session.empty()) return;
-      return links_.DisconnectChatById(session, kClosedByUser);
+      if (parts_.channels) parts_.channels->DisconnectChat(SessionId(session), DISCONNECT_BY_USER);
+      return;
     }
     case QMCHAT_NOTIFY_QMFEAT_CHAT_TRANSCRIPT_FINISHED: {
       std::string session = texts.Next(), path = texts.Next();
       LogDebug(LOG_QMF, "[{}] QMCHAT_NOTIFY_QMFEAT_CHAT_TRANSCRIPT_FINISHED msg = {}", kTag,
                session);
       if (session.empty() || path.empty()) return;
-      return links_.HandleChatTranscript(session, path);
+      return parts_.controller->desktop().HandleChatTranscript(session, path);
     }
   }
 }
 
 void PipeDispatch::OnAgent(int type, int cmd_id, const char* data, size_t size) {
+  QMSZorBEEnvData& env = parts_.backend->env_;
   switch (type) {
     case QMAGENT_NOTIFY_QMFEAT_CMPT_STATUS: {
       if (!data) return;
       Json status = ParseAgentData(data, size);
       int index = JsonToInt(JsonMember(status, "index"));
       if (index == 0) return;
-      return links_.SetComponent(index, cmd_id, JsonToString(JsonMember(status, "displayname")));
+      env.command_session_index_ = index;
+      env.command_session_client_ = JsonToString(JsonMember(status, "displayname"));
+      env.command_session_status_ = cmd_id;  // last: a waiting start looks at it
+      return;
     }
     case QMAGENT_NOTIFY_QMFEAT_CMPT_SESSION: {
-      if (!data || cmd_id != links_.ComponentIndex()) return;
+      if (!data || cmd_id != env.command_session_index_) return;
       Json session = ParseAgentData(data, size);
       if (session.is_null()) return;
-      std::string client = JsonToString(JsonMember(session, "displayname"));
-      std::string id = JsonToString(JsonMember(session, "session_id"));
-      links_.SetComponentSession(client, id);
+      const std::string client = JsonToString(JsonMember(session, "displayname"));
+      const std::string id = JsonToString(JsonMember(session, "session_id"));
+      env.command_session_client_ = client;
+      env.command_session_id_ = id;
       DBus::Service::SetCommandSessionClient(client);
       return DBus::Service::SetCommandSessionId(id);
     }
     case QMAGENT_NOTIFY_QMFEAT_CMPT_CLOSED:
-      if (cmd_id != links_.ComponentIndex()) return;
-      links_.SetComponent(0, 0, "");
+      if (cmd_id != env.command_session_index_) return;
+      env.command_session_index_ = 0;
+      env.command_session_client_ = "";
+      env.command_session_status_ = 0;
       DBus::Service::SetCommandSessionClient("");
       return DBus::Service::SetCommandSessionId("");
   }

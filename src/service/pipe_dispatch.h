@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include "pipe/pipe_messages.h"
-#include "service/service_links.h"
+#include "service/parts.h"
 #include "service/update_dialogue.h"
 
 /// Turns the messages of the desktop program, the agent and the chat window into calls.
@@ -13,7 +13,7 @@
 /// utility's requests. An unknown message, or one of another pipe, is ignored.
 class PipeDispatch {
  public:
-  explicit PipeDispatch(ServiceLinks& links) : links_(links), updates_(links) {}
+  explicit PipeDispatch(const Parts& parts) : parts_(parts), updates_(parts) {}
 
   void pipeMsgCallback(PIPE_TYPE pipe, int type, int cmd_id, const char* data, size_t size);
 
@@ -26,7 +26,7 @@ class PipeDispatch {
   void ApplySettings();
   void AnswerIsTeamAdmin(const char* data, size_t size);
 
-  ServiceLinks& links_;
+  const Parts& parts_;
   UpdateDialogue updates_;
   std::mutex settings_mutex_;        // guards settings_task_
   std::future<void> settings_task_;  // waits for the back-end machine to take new settings

@@ -55,6 +55,24 @@ std::shared_ptr<Tunnel> StartTunnel(const std::string& key, const std::string& h
   return tunnel->Start(key, host, port) ? tunnel : nullptr;
 }
 
+/// What the relay's command link needs of the rest.
+class RelayLinks : public RelayBackend {
+ public:
+  explicit RelayLinks(QMSZorBEMach& backend) : backend_(backend) {}
+
+  int GetRelayInfo(RelayInfo& info) override { return backend_.GetRelayInfo(info, ""); }
+  bool InternetReachable() override { return CheckInternetConnectivity(); }
+  void SetRelayConnected(bool connected) override { DBus::Service::SetRelayConnected(connected); }
+  int State() override { return backend_.CurrentIndex(); }
+  void DeliverPolicyUpdate(uint64_t command_bitmap) override {
+    backend_.Signal(PROSIG_SYS2BE_POLICY_UPDATE, command_bitmap);
+  }
+  void HandleAction(const Json& commands) override { backend_.PostActionJob(commands); }
+
+ private:
+  QMSZorBEMach& backend_;
+};
+
 /// Screens outlive the controller by a moment, since their threads are not waited for.
 ScreenHooks MakeScreenHooks(const std::shared_ptr<CControlManager>& controller) {
   auto call = [weak = std::weak_ptr(controller)](void (CControlManager::*operation)()) {
@@ -62,12 +80,14 @@ ScreenHooks MakeScreenHooks(const std::shared_ptr<CControlManager>& controller) 
       if (auto live = weak.lock()) (live.get()->*operation)();
     };
   };
+  auto tell = [weak = std::weak_ptr(controller)](SessionEvent type) {
+    return [weak, type] {
+      if (auto live = weak.lock()) live->PostToAll(type);
+    };
+  };
   return {
-      .post_event =
-          [weak = std::weak_ptr(controller)](int type) {
-            ObjEvent event{.type = type};
-            CBaseObj::SendEvent(weak.lock().get(), &event, true);
-          },
+      .display_pauses = tell(EVENT_RELEASE_CLIPBOARD),
+      .clipboard_changed = tell(EVENT_SEND_CLIPBOARD),
       .notify_switch_monitor = call(&CControlManager::NotifySwitchMonitor),
       .update_file_transfer_status =
           [weak = std::weak_ptr(controller)](bool enable) {
@@ -95,18 +115,22 @@ SessionParts MakeSessionParts() {
 
 ServiceProcess::ServiceProcess()
     // A pool of its own, so that a back end that hangs holds up session reports only.
-    : session_pool_(std::make_shared<BoostAsio>("SESSION", 2)), ctrl_mon_([this] {
-        return CtrlMon::State{parts_.backend->CurrentIndex(), parts_.backend->CurrentStateName(),
-                              parts_.backend->Steps()};
+    : session_pool_(std::make_shared<BoostAsio>("SESSION", 2)),
+      backend_(std::make_unique<QMSZorBEMach>(QMSZorBEMach::STATE_COUNT, GLOBAL_ASIO)),
+      relay_(std::make_unique<RelayCommand>(std::make_shared<RelayLinks>(*backend_))),
+      parts_{.backend = backend_.get()},
+      ctrl_mon_([this] {
+        return CtrlMon::State{backend_->CurrentIndex(), backend_->CurrentStateName(),
+                              backend_->Steps()};
       }) {
-  parts_.backend = std::make_unique<QMSZorBEMach>(QMSZorBEMach::STATE_COUNT, GLOBAL_ASIO);
-  parts_.relay = std::make_unique<RelayCommand>(std::make_shared<RelayLinks>(parts_));
   parts_.controller = std::make_shared<CControlManager>(
-      GLOBAL_ASIO, ControllerSetup{.links = std::make_shared<SessionControlLinks>(parts_),
-                                   .parts = MakeSessionParts()});
+      GLOBAL_ASIO, ControllerSetup{.links = std::make_shared<ControllerLinks>(*backend_, *relay_),
+                                   .parts = MakeSessionParts(),
+                                   .channels = parts_.channels});
 
-  parts_.backend->SetLinks(&backend_links_);
-  parts_.backend->access_token_changed_.connect(
+  backend_->SetLinks(
+      {.sessions = parts_.controller.get(), .relay = relay_.get(), .updates = parts_.updates});
+  backend_->access_token_changed_.connect(
       [](const std::string& token) { ActiveSessionMonitor::Instance().OnAccessToken(token); });
   SessionMgr::Instance().SetExecutor(session_pool_);
   SessionMgr::Instance().SetLinks(std::make_shared<ControllerSessionLinks>(parts_.controller));
@@ -127,8 +151,8 @@ bool ServiceProcess::Start() {
   if (!DBus::Service::Start()) return false;
   ctrl_mon_.Start();
   parts_.controller->Start();
-  parts_.backend->Transition(QMSZorBEMach::START);
-  parts_.backend->Start();
+  backend_->Transition(QMSZorBEMach::START);
+  backend_->Start();
   OpenPipes();
   if (IsKivEdition())
     kiv_window_.Start();
@@ -172,10 +196,9 @@ void ServiceProcess::OnUserChanged(unsigned uid) {
     if (pipe && !IsDesktopUser(pipe->peer_uid())) g_PipeMgrs.Drop(type);
   }
   if (uid == 0) return;
-  constexpr int kUserChanged = 2;
-  if (links_.CountChatSessions() != 0) {
+  if (parts_.channels && SessionMgr::Instance().CountChatSessions() != 0) {
     LogDebug(LOG_QMF, "[{}] Stopping pre-session chat", kTag);
-    links_.CloseChats(kUserChanged);
+    parts_.channels->CloseSessions(DISCONNECT_USER_CHANGED, PreSessionChannels::CHATS);
   }
   g_PipeMgrs.Drop(PIPE_CHAT);
 }
@@ -189,8 +212,8 @@ bool ServiceProcess::Stop() {
   ctrl_mon_.Stop();
   monitor.Stop();
   LogInfo(LOG_QMF, "[{}] Stopping QMSZorBEMach", kTag);
-  parts_.backend->Shutdown();
-  parts_.relay->Stop(false);
+  backend_->Shutdown();
+  relay_->Stop(false);
   ClosePipes();
   kiv_window_.Stop();
   ended &= requests_.Stop(1000);
@@ -214,10 +237,9 @@ void ServiceProcess::ClosePipes() {
 
 /// Its last word to the back end may take a while.
 bool ServiceProcess::WaitForBackend() {
-  for (int tries = 50; parts_.backend->CurrentIndex() != QMSZorBEMach::EXIT; --tries) {
+  for (int tries = 50; backend_->CurrentIndex() != QMSZorBEMach::EXIT; --tries) {
     if (tries == 0) return false;
     std::this_thread::sleep_for(100ms);
   }
-  parts_.backend->SetLinks(nullptr);
   return true;
 }

@@ -4,9 +4,11 @@
 #include <vector>
 
 #include "base/boost_asio.h"
+#include "presence/be_mach.h"
+#include "relay/relay_command.h"
 #include "service/companion.h"
-#include "service/connections.h"
 #include "service/ctrl_mon.h"
+#include "service/parts.h"
 #include "service/pipe_dispatch.h"
 #include "service/pipe_mon.h"
 #include "service/utility_requests.h"
@@ -32,12 +34,12 @@ class ServiceProcess {
   bool WaitForBackend();
 
   const std::shared_ptr<BoostAsio> session_pool_;
+  const std::unique_ptr<QMSZorBEMach> backend_;
+  const std::unique_ptr<RelayCommand> relay_;
   Parts parts_;
-  LocalProgramLinks links_{parts_};
-  BackendLinks backend_links_{parts_};
   CtrlMon ctrl_mon_;
-  PipeDispatch dispatch_{links_};
-  UtilityRequests requests_{links_, dispatch_};
+  PipeDispatch dispatch_{parts_};
+  UtilityRequests requests_{parts_, dispatch_};
   std::vector<std::unique_ptr<PipeMon>> listeners_;
   AgentSupervisor agent_;
   KivWindow kiv_window_;

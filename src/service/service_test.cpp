@@ -1,6 +1,6 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/socket.h>
 #include <sys/stat.h>
 
 #include <atomic>
@@ -8,10 +8,10 @@
 #include <fstream>
 #include <thread>
 
-#include "base/byte_reader.h"
-#include "base/registry.h"
-#include "pipe/pipe_table.h"
-#include "presence/be_mach.h"
+#include "backend/testing/cloud_fixture.h"
+#include "base/test_eventually.h"
+#include "pipe/testing/program.h"
+#include "presence/testing/test_backend.h"
 #include "service/ctrl_mon.h"
 #include "service/pipe_dispatch.h"
 
@@ -20,19 +20,35 @@ namespace {
 using namespace std::chrono_literals;
 using namespace std::string_literals;
 using testing::_;
-using testing::Return;
 
-class MockLinks : public ServiceLinks {
+/// Keeps what the chat window asks for.
+class Channels : public PreSessionChannels {
  public:
-  int BackendState() override { return state; }
-  MOCK_METHOD(void, SignalBackend, (int), (override));
-  MOCK_METHOD(void, Online, (), (override));
-  MOCK_METHOD(void, RequestOffline, (), (override));
-  MOCK_METHOD(bool, GetTeam, (const std::string&, const std::string&, Json*), (override));
-  MOCK_METHOD(void, SendChatMessage, (const std::string&, const std::string&), (override));
-  MOCK_METHOD(void, DisconnectChatById, (const std::string&, int), (override));
-  MOCK_METHOD(void, InstallUpdate, (const std::string&, const std::string&, const std::string&),
-              (override));
+  std::unique_ptr<Channel> CreateChat(const Stream&, const Json&, bool) override { return {}; }
+  std::unique_ptr<Channel> CreateFile(const Stream&, const Json&, bool) override { return {}; }
+  std::unique_ptr<Channel> CreateFTC(const Stream&, int64_t, bool) override { return {}; }
+  void CloseSessions(int, int) override {}
+  bool DisconnectChat(int64_t id, int reason) override {
+    done += fmt::format("end {} {};", id, reason);
+    return true;
+  }
+  bool DisconnectFile(int64_t, int) override { return false; }
+  bool DisconnectFTC(int64_t, int) override { return false; }
+  void StopAllChats() override {}
+  void SendChatMessage(int64_t id, const std::string& text) override {
+    done += fmt::format("say {} {};", id, text);
+  }
+  void SetFileTransferControl(bool, bool, int) override {}
+
+  std::string done;
+};
+
+/// Offers one package, and keeps the last one that was to be installed.
+class Updates : public SoftwareUpdates {
+ public:
+  explicit Updates(std::string directory) : directory_(std::move(directory)) {}
+  void CheckAndDownload(bool, bool, bool) override {}
+  void ReportUpdateResult() override {}
   bool CanAutoUpdate() override { return true; }
   bool CheckUpdate(int* http_status, Json* answer) override {
     *http_status = 200;
@@ -40,133 +56,120 @@ class MockLinks : public ServiceLinks {
     return true;
   }
   std::string CreateWorkDir(uint32_t) override {
-    std::string path = directory + "/" + std::to_string(++made);
+    std::string path = directory_ + "/" + std::to_string(++made_);
     std::filesystem::create_directories(path);
     return path;
   }
+  std::string GetReleaseNotes(const Json&, const std::string&) override { return ""; }
+  MOCK_METHOD(void, InstallOffered, (const std::string&, const Json&, const std::string&),
+              (override));
 
-  std::atomic<int> state = QMSZorBEMach::WAIT_LOGIN;
-  std::string directory = testing::TempDir() + "/updates" + std::to_string(getpid());
-  int made = 0;
   Json offer;
+
+ private:
+  const std::string directory_;
+  int made_ = 0;
 };
 
 /// The dispatcher with a desktop program at the other end of its pipe.
-class DispatchTest : public testing::Test {
+class DispatchTest : public CloudTest {
  protected:
-  DispatchTest() {
-    Registry::Instance().SetPath(links.directory + "/global.conf");
-    int ends[2];
-    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
-    program.reset(ends[1]);
-    auto pipe = std::make_shared<PipeMgr>(PIPE_GUI, UniqueFd(ends[0]), 0, [](auto...) {});
-    pipe->Init(0);
-    g_PipeMgrs.Set(PIPE_GUI, pipe);
-    pipe->Start();
-  }
-  ~DispatchTest() override {
-    g_PipeMgrs.Drop(PIPE_GUI);
-    std::filesystem::remove_all(links.directory);
-  }
-
   void Send(PIPE_TYPE pipe, int type, int cmd_id, const std::string& data = "") {
     dispatch.pipeMsgCallback(pipe, type, cmd_id, data.empty() ? nullptr : data.c_str(),
                              data.size());
   }
-  /// The next message to the program: "type cmd_id data".
-  std::string Received() {
-    char header[kPipeHeaderSize] = {};
-    recv(program.get(), header, sizeof(header), MSG_WAITALL);
-    ByteReader reader(header, sizeof(header));
-    reader.Skip(4);
-    uint32_t type = reader.U32Le(), cmd_id = reader.U32Le();
-    std::string data(reader.U32Le(), '\0');
-    recv(program.get(), data.data(), data.size(), MSG_WAITALL);
-    return std::to_string(type) + " " + std::to_string(cmd_id) + " " + data;
-  }
 
-  testing::StrictMock<MockLinks> links;
-  UniqueFd program;
-  PipeDispatch dispatch{links};
+  TestBackend backend;
+  TestProgram program{PIPE_GUI};
+  const std::shared_ptr<Channels> channels = std::make_shared<Channels>();
+  const std::shared_ptr<testing::StrictMock<Updates>> updates =
+      std::make_shared<testing::StrictMock<Updates>>(directory_ / "updates");
+  const Parts parts{.backend = &backend, .channels = channels, .updates = updates};
+  PipeDispatch dispatch{parts};
 };
 
 TEST_F(DispatchTest, LogsInFromAnyState) {
-  EXPECT_CALL(links, Online());
+  using Signals = std::vector<BackendSignal>;
+  backend.state = QMSZorBEMach::WAIT_LOGIN;
   Send(PIPE_GUI, 0, 0);
-  links.state = QMSZorBEMach::WAIT_LOGOUT;
-  EXPECT_CALL(links, RequestOffline());
-  EXPECT_CALL(links, SignalBackend(PROSIG_SYS2BE_LOGOUT));
+  EXPECT_EQ(backend.TakeSignals(), Signals{PROSIG_SYS2BE_LOGIN});
+  backend.state = QMSZorBEMach::WAIT_LOGOUT;
   Send(PIPE_GUI, 0, 0);
-  links.state = QMSZorBEMach::START;
-  EXPECT_CALL(links, Online());
+  EXPECT_EQ(backend.TakeSignals(), Signals{PROSIG_SYS2BE_LOGOUT});
+  EXPECT_TRUE(backend.env_.offline_requested_);
+  backend.state = QMSZorBEMach::START;
   std::jthread machine([this] {
     std::this_thread::sleep_for(50ms);
-    links.state = QMSZorBEMach::WAIT_LOGIN;
+    backend.state = QMSZorBEMach::WAIT_LOGIN;
   });
   Send(PIPE_GUI, 0, 0);
+  EXPECT_EQ(backend.TakeSignals(), Signals{PROSIG_SYS2BE_LOGIN});
 }
 
 TEST_F(DispatchTest, AppliesNewSettingsOnceWhenTheMachineIsReady) {
-  std::atomic<bool> applied = false;
-  EXPECT_CALL(links, SignalBackend(PROSIG_SYS2BE_INITHB_UPDATE)).WillOnce([&] { applied = true; });
+  backend.state = QMSZorBEMach::LOGIN;
   Send(PIPE_GUI, 8, 0);
   Send(PIPE_GUI, 8, 0);
-  links.state = QMSZorBEMach::WAIT_LOGOUT;
-  while (!applied) std::this_thread::sleep_for(1ms);
+  EXPECT_TRUE(backend.TakeSignals().empty());
+  backend.state = QMSZorBEMach::WAIT_LOGOUT;
+  std::vector<BackendSignal> signals;
+  EXPECT_TRUE(Eventually([&] { return !(signals = backend.TakeSignals()).empty(); }));
+  EXPECT_EQ(signals, std::vector{PROSIG_SYS2BE_INITHB_UPDATE});
 }
 
 TEST_F(DispatchTest, TellsWhoAdministersTheTeam) {
-  Registry::Instance().WriteString("CloudTeamID", "7");
+  UseGateway();
+  registry_.WriteString("CloudTeamID", "7");
   auto answer = [](const char* role, int id) {
     return Json{{"result", 20200},
                 {"data",
                  {{"business_team",
                    {{"id", id}, {"user", {{"role", role}, {"qlid", "ann"}, {"status", 1}}}}}}}};
   };
-  const std::string refused = "28 0 ann\0You are not an admin on this Quillmere Business team."s;
+  const std::string refused = "ann\0You are not an admin on this Quillmere team."s;
   const struct {
     Json answer;
+    int is_admin;
     std::string reply;
   } cases[] = {
-      {answer("owner", 7), "28 1 ann"},
-      {answer("member", 7), refused},
-      {answer("admin", 8), refused},
-      {{{"result", 20200}, {"data", {{"business_team", nullptr}}}}, "28 0 ann"},
-      {{{"result", 40100}, {"messages", {"Wrong password"}}}, "28 0 ann\0Wrong password"s},
-      {{{"result", 20200}, {"data", "no object"}}, "28 0 ann"},
+      {answer("owner", 7), 1, "ann"},
+      {answer("member", 7), 0, refused},
+      {answer("admin", 8), 0, refused},
+      {{{"result", 20200}, {"data", {{"business_team", nullptr}}}}, 0, "ann"},
+      {{{"result", 40100}, {"messages", {"Wrong password"}}}, 0, "ann\0Wrong password"s},
+      {{{"result", 20200}, {"data", "no object"}}, 0, "ann"},
   };
   for (const auto& test : cases) {
-    EXPECT_CALL(links, GetTeam("ann", "secret", _)).WillOnce([&](auto, auto, Json* out) {
-      *out = test.answer;
-      return true;
-    });
+    Answer({{"*", {{"body", test.answer.dump()}}}});
     Send(PIPE_GUI, 32, 0, "ann\0secret"s);
-    EXPECT_EQ(Received(), test.reply) << test.answer;
+    const TestProgram::Message reply = program.Receive();
+    EXPECT_EQ(reply, (TestProgram::Message{28, test.is_admin, test.reply})) << test.answer;
   }
-  Send(PIPE_GUI, 32, 0, "ann");  // without a password nobody is asked
+  Requests();
+  Send(PIPE_GUI, 32, 0, "ann");
+  EXPECT_TRUE(Requests().empty()) << "nobody is asked without a password";
 }
 
 TEST_F(DispatchTest, PassesOnWhatTheChatWindowSays) {
-  EXPECT_CALL(links, SendChatMessage("17", "Hello"));
-  EXPECT_CALL(links, DisconnectChatById("17", 4));
   Send(PIPE_CHAT, 38, 0, "17\0ann\0Hello"s);
   Send(PIPE_CHAT, 38, 1, "17\0ann\0Hello"s);  // belongs to a remote session
   Send(PIPE_CHAT, 38, 0, "17\0ann\0"s);
   Send(PIPE_GUI, 38, 0, "17\0ann\0Hello"s);
   Send(PIPE_CHAT, 39, 0, "17");
   Send(PIPE_CHAT, 39, 0);
+  EXPECT_EQ(channels->done, "say 17 Hello;end 17 4;");
 }
 
 TEST_F(DispatchTest, InstallsOnlyThePackageThatWasOffered) {
   GLOBAL_ASIO = std::make_shared<BoostAsio>("pool", 1);
-  links.offer = {
+  updates->offer = {
       {"data",
        {{"version", "9"},
         {"sha256", "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad"}}}};
   Send(PIPE_GUI, 31, 0);
-  EXPECT_EQ(Received(), "27 0 9");
+  EXPECT_EQ(program.Receive(), (TestProgram::Message{27, UPDATE_CHECK, "9"}));
   Send(PIPE_GUI, 31, 1);
-  std::string user_dir = Received().substr(5);
+  std::string user_dir = program.Receive().text;
   ASSERT_TRUE(std::filesystem::is_directory(user_dir));
 
   std::ofstream(user_dir + "/good.deb") << "abc";
@@ -176,7 +179,7 @@ TEST_F(DispatchTest, InstallsOnlyThePackageThatWasOffered) {
   for (const char* name : {"/bad.deb", "/link.deb", "/fifo.deb", "/missing.deb", ""})
     Send(PIPE_GUI, 31, 7, user_dir + name);
 
-  EXPECT_CALL(links, InstallUpdate(_, "9", _))
+  EXPECT_CALL(*updates, InstallOffered(_, updates->offer["data"], _))
       .WillOnce([&](const std::string& package, auto, const std::string& directory) {
         EXPECT_EQ(package, directory + "/update.deb");
         EXPECT_NE(directory, user_dir);

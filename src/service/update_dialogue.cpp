@@ -27,7 +27,7 @@ bool UsesSha1() { return IsCloudServerID245(); }
 /// A work directory that only the service can write; removed again unless kept.
 class PrivateDir {
  public:
-  explicit PrivateDir(ServiceLinks& links) : path_(links.CreateWorkDir(0)) {
+  explicit PrivateDir(SoftwareUpdates& updates) : path_(updates.CreateWorkDir(0)) {
     if (path_.empty() || chmod(path_.c_str(), 0700) == 0) return;
     Remove();
     path_.clear();
@@ -53,6 +53,7 @@ void UpdateDialogue::Answer(int cmd_id, const std::string& text) {
   int step = cmd_id & 0xFFFF;
   LogInfo(LOG_QMF, "[{}] GUI_NOTIFY_QMFEAT_CHECK_UPDATES, session_id = {}, sub_cmd = {}", kTag,
           static_cast<uint32_t>(cmd_id) >> 16, step);
+  if (!parts_.updates) return Reply(cmd_id, "");
   switch (step) {
     case UPDATE_CHECK:
       return Check(cmd_id);
@@ -81,10 +82,9 @@ void UpdateDialogue::Check(int cmd_id) {
   {
     std::lock_guard lock(mutex_);
     check_answer_ = nullptr;
-    version_.clear();
     user_dir_.clear();
   }
-  if (!links_.CanAutoUpdate()) return Reply(cmd_id, "");
+  if (!parts_.updates->CanAutoUpdate()) return Reply(cmd_id, "");
   auto pool = GLOBAL_ASIO;
   if (pool && !pool->stopped())
     boost::asio::post(pool->context(), [this, cmd_id] { SendGuiUpdateInfo(cmd_id); });
@@ -93,12 +93,11 @@ void UpdateDialogue::Check(int cmd_id) {
 void UpdateDialogue::SendGuiUpdateInfo(int cmd_id) {
   int http_status = 0;
   Json answer;
-  if (links_.CheckUpdate(&http_status, &answer)) {
+  if (parts_.updates->CheckUpdate(&http_status, &answer)) {
     std::string version = JsonToString(JsonMember(JsonMember(answer, "data"), "version"));
     {
       std::lock_guard lock(mutex_);
       check_answer_ = std::move(answer);
-      version_ = version;
     }
     return Reply(cmd_id, version);
   }
@@ -115,19 +114,19 @@ void UpdateDialogue::SendGuiUpdateInfo(int cmd_id) {
 }
 
 std::string UpdateDialogue::MakeWorkDir() {
-  std::string path =
-      links_.CreateWorkDir(Systemd::ActiveSessionMonitor::Instance().GetActiveSession().uid);
+  std::string path = parts_.updates->CreateWorkDir(
+      Systemd::ActiveSessionMonitor::Instance().GetActiveSession().uid);
   std::lock_guard lock(mutex_);
   return user_dir_ = path;
 }
 
 std::string UpdateDialogue::ReleaseNotes() {
-  PrivateDir directory(links_);
+  PrivateDir directory(*parts_.updates);
   if (directory.path().empty()) return "";
   std::unique_lock lock(mutex_);
   Json data = JsonMember(check_answer_, "data");
   lock.unlock();
-  return links_.GetReleaseNotes(data, directory.path());
+  return parts_.updates->GetReleaseNotes(data, directory.path());
 }
 
 std::string UpdateDialogue::Offered(const char* member) {
@@ -138,7 +137,7 @@ std::string UpdateDialogue::Offered(const char* member) {
 void UpdateDialogue::Install(const std::string& package) {
   if (package.empty()) return;
   LogDebug(LOG_QMF, "[{}] GUI requested to install package {}", kTag, package);
-  PrivateDir directory(links_);
+  PrivateDir directory(*parts_.updates);
   // The package tools go by the extension.
   std::string copy =
       directory.path() + "/update" + std::filesystem::path(package).extension().string();
@@ -152,9 +151,9 @@ void UpdateDialogue::Install(const std::string& package) {
     return;
   }
   std::unique_lock lock(mutex_);
-  std::string version = version_;
+  const Json offer = JsonMember(check_answer_, "data");
   lock.unlock();
-  links_.InstallUpdate(copy, version, directory.Keep());
+  parts_.updates->InstallOffered(copy, offer, directory.Keep());
   CleanUp();
 }
 
@@ -163,7 +162,6 @@ void UpdateDialogue::CleanUp() {
   {
     std::lock_guard lock(mutex_);
     path.swap(user_dir_);
-    version_.clear();
     check_answer_ = nullptr;
   }
   std::error_code ignored;

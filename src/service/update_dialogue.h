@@ -3,7 +3,7 @@
 #include <mutex>
 #include <string>
 
-#include "service/service_links.h"
+#include "service/parts.h"
 
 /// The desktop program's way to a new version: it asks step by step what there is, fetches
 /// the package itself and offers it for installation.
@@ -13,7 +13,7 @@
 /// against the back end's checksum and installed from there.
 class UpdateDialogue {
  public:
-  explicit UpdateDialogue(ServiceLinks& links) : links_(links) {}
+  explicit UpdateDialogue(const Parts& parts) : parts_(parts) {}
 
   /// `cmd_id`: the program's session id (high 16 bits) and the UpdateStep (low).
   void Answer(int cmd_id, const std::string& text);
@@ -27,9 +27,8 @@ class UpdateDialogue {
   void CleanUp();
   std::string Offered(const char* member);
 
-  ServiceLinks& links_;
+  const Parts& parts_;
   std::mutex mutex_;  // guards all below
   Json check_answer_;
-  std::string version_;
   std::string user_dir_;  // where the desktop program puts its download
 };

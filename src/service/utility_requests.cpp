@@ -14,12 +14,11 @@
 #include "base/quit_flag.h"
 #include "pipe/pipe_table.h"
 #include "presence/be_mach.h"
+#include "session/reenrolment.h"
 
 namespace {
 
 constexpr char kTag[] = "Core";
-constexpr int kFromUser = 1;      // reason of an upload
-constexpr int kClosedByUser = 4;  // reason of a disconnect
 constexpr int kSecondsToLogOut = 11;
 constexpr int kMostWaiting = 64;  // each keeps a descriptor
 
@@ -46,7 +45,7 @@ void UtilityRequests::cliReq(uint32_t kind, const UniqueFd& connection) {
       LogInfo(LOG_QMF, "[{}] Upload log from command line", kTag);
       std::string answer;
       PutLe(answer, 1, 4);
-      PutLe(answer, links_.UploadLogs(kFromUser), 4);
+      PutLe(answer, parts_.controller->log_upload().UploadLogs(LogUpload::FOR_USER), 4);
       send(connection.get(), answer.data(), answer.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
       return;
     }
@@ -62,12 +61,12 @@ void UtilityRequests::cliReq(uint32_t kind, const UniqueFd& connection) {
       kill(getpid(), SIGTERM);
       return;
     case CLI_REQ_RMM_CODE:
-      return links_.UpdateRmmCode();
+      return UpdateRmmCode(*parts_.controller->links());
     case CLI_REQ_RMM_SESSION_PWD:
-      return links_.UpdateRmmSessionPwdTtl();
+      return parts_.controller->UpdateRmmSessionPwdTtl();
     case CLI_REQ_FORCE_DISCONNECT:
       LogInfo(LOG_QMF, "[{}] Force disconnect from UI", kTag);
-      return links_.DisconnectAll(kClosedByUser);
+      return parts_.controller->DisconnectAll(DISCONNECT_BY_USER);
   }
 }
 
@@ -82,9 +81,7 @@ void UtilityRequests::ResetUuid() {
   dispatch_.pipeMsgCallback(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_LOGOUT, 0, nullptr, 0);
   // The back end must hear of the logout under the old id.
   for (int second = 0; second < kSecondsToLogOut && !g_QuitRequested; ++second) {
-    int state = links_.BackendState();
-    if (state == ServiceLinks::kNoBackend) break;
-    if (state == QMSZorBEMach::WAIT_LOGIN) {
+    if (parts_.backend->BackendState() == QMSZorBEMach::WAIT_LOGIN) {
       LogInfo(LOG_QMF, "[{}] state wait for login", kTag);
       break;
     }

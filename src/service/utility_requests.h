@@ -10,8 +10,8 @@
 /// of its own: an upload of logs takes minutes and must not keep other programs waiting.
 class UtilityRequests {
  public:
-  UtilityRequests(ServiceLinks& links, PipeDispatch& dispatch)
-      : links_(links), dispatch_(dispatch) {}
+  UtilityRequests(const Parts& parts, PipeDispatch& dispatch)
+      : parts_(parts), dispatch_(dispatch) {}
 
   /// Returns at once. `kind`: a UtilityRequest.
   void Post(uint32_t kind, UniqueFd connection);
@@ -24,7 +24,7 @@ class UtilityRequests {
   void ResetUuid();
   void Notify(int setting_message);
 
-  ServiceLinks& links_;
+  const Parts& parts_;
   PipeDispatch& dispatch_;
   std::atomic<int> waiting_ = 0;
   BoostAsio worker_{"CliRequest", 1};

@@ -1,9 +1,8 @@
 #include "session/channel_admission.h"
 
 #include <fmt/format.h>
-#include <sys/socket.h>
 
-#include "pipe/pipe_table.h"
+#include "pipe/testing/program.h"
 #include "session/testing/controller_fixture.h"
 
 namespace {
@@ -52,6 +51,8 @@ class TestChannels : public PreSessionChannels {
   bool DisconnectChat(int64_t, int) override { return false; }
   bool DisconnectFile(int64_t, int) override { return false; }
   bool DisconnectFTC(int64_t, int) override { return false; }
+  void StopAllChats() override {}
+  void SendChatMessage(int64_t, const std::string&) override {}
   void SetFileTransferControl(bool, bool, int) override {}
 
  private:
@@ -61,7 +62,6 @@ class TestChannels : public PreSessionChannels {
 class ChannelAdmissionTest : public ControllerTest {
  protected:
   ChannelAdmissionTest() { SessionMgr::Instance().chat_limit_ = 1; }
-  ~ChannelAdmissionTest() override { g_PipeMgrs.Drop(PIPE_CHAT); }
 
   using Auth = int (ChannelAdmission::*)(const StreamPtr&, const ZEPA_MSG&);
   /// The host's answer, from its type on: "(type)result text"; empty without one.
@@ -74,20 +74,6 @@ class ChannelAdmissionTest : public ControllerTest {
     if (answer.size() < 5) return answer;
     return fmt::format("({}){} {}", int{answer[1]}, int{answer[4]}, answer.substr(5));
   }
-
-  /// The chat window connects to its pipe.
-  void ConnectChatWindow() {
-    int ends[2];
-    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
-    window_ = UniqueFd(ends[1]);
-    auto pipe = std::make_shared<PipeMgr>(PIPE_CHAT, UniqueFd(ends[0]), 0,
-                                          [](PIPE_TYPE, int, int, const char*, size_t) {});
-    pipe->Init(0);
-    pipe->Start();
-    g_PipeMgrs.Set(PIPE_CHAT, pipe);
-  }
-
-  UniqueFd window_;
 };
 
 const std::string kAnn = R"({"displayName":"Ann@home"})";
@@ -115,14 +101,10 @@ TEST_F(ChannelAdmissionTest, ChatsWithTheDesktopUser) {
   EXPECT_EQ(Ask(chat, kAnn), "(28)0 {}");  // but the window doesn't come
   EXPECT_EQ(diary_.Take(), "end");
 
-  ConnectChatWindow();
+  TestProgram window(PIPE_CHAT);
   EXPECT_EQ(Ask(chat, kAnn), "(28)0 {}");
   EXPECT_EQ(diary_.Take(), "run end");
-  char message[256];
-  const std::string data("4294967297\0Ann\0\0", 16);
-  ASSERT_EQ(recv(window_.get(), message, 16 + data.size() + 1, MSG_WAITALL),
-            static_cast<ssize_t>(16 + data.size() + 1));
-  EXPECT_EQ(std::string(message + 16, data.size() + 1), data + '\0');
+  EXPECT_EQ(window.Receive().text, std::string("4294967297\0Ann\0\0", 16) + '\0');
   EXPECT_EQ(back_end_->Reports(PROGRESS_STOP), 1);
 }
 

@@ -35,8 +35,9 @@ Served KindOfChannel(std::string_view type) {
 
 class ChannelRequest {
  public:
-  ChannelRequest(AdmissionLinks& links, const StreamPtr& stream, const ZEPA_MSG& request)
-      : links_(links), stream_(stream), request_(request) {}
+  ChannelRequest(ControllerLinks& links, const ComponentStarter& start_component,
+                 const StreamPtr& stream, const ZEPA_MSG& request)
+      : links_(links), start_component_(start_component), stream_(stream), request_(request) {}
 
   int Serve() {
     if (!CheckProof()) return AUTH_REFUSED;
@@ -136,13 +137,14 @@ class ChannelRequest {
     if (HasRmmCode()) {
       add_proof("rmm_sharing_auth_hash", Registry::Instance().ReadRmmSessionPwd());
     }
-    const int result = links_.StartComponent(request.dump());
+    const int result = start_component_(request.dump());
     OrderedJson document;
     if (result == 0) *answer = BuildRelayInfoJson(document, relay_, false).dump();
     return result;
   }
 
-  AdmissionLinks& links_;
+  ControllerLinks& links_;
+  const ComponentStarter& start_component_;
   const StreamPtr& stream_;
   const ZEPA_MSG& request_;
   std::string viewer_uuid_;
@@ -152,11 +154,12 @@ class ChannelRequest {
 
 }  // namespace
 
-int ServeChannelRequest(AdmissionLinks& links, const StreamPtr& stream, const ZEPA_MSG& request) {
+int ServeChannelRequest(ControllerLinks& links, const ComponentStarter& start_component,
+                        const StreamPtr& stream, const ZEPA_MSG& request) {
   LogDebug(LOG_QMF, "[{}] AuthCommand", kTag);
   if (!stream) {
     LogError(LOG_QMF, "[{}] AuthCommand(): no connection", kTag);
     return AUTH_LIMIT;
   }
-  return ChannelRequest(links, stream, request).Serve();
+  return ChannelRequest(links, start_component, stream, request).Serve();
 }

@@ -6,37 +6,10 @@
 #include "base/test_dir.h"
 #include "base/text.h"
 #include "session/auth_checksum.h"
+#include "session/testing/links.h"
 #include "session/testing/viewer.h"
 
 namespace {
-
-struct Links : AdmissionLinks {
-  std::string RelayKey() override { return "KEY1"; }
-  std::string ServiceToken() override { return token; }
-  int GetRelayInfo(RelayInfo& info, const std::string& uuid) override {
-    viewer_uuid = uuid;
-    info.fqdn_ = "localhost";
-    info.port_ = 9443;
-    info.relay_key_qms_ = "RH";
-    info.relay_key_qmc_ = "RV";
-    return relay_result;
-  }
-  bool StartChannel(const RelayInfo&, std::function<bool()> on_setup) override {
-    setup = on_setup;
-    return channel_starts && on_setup();
-  }
-  int StartComponent(const std::string& request) override {
-    component = request;
-    return 0;
-  }
-
-  std::string token = "SECRET1";
-  int relay_result = 20200;
-  bool channel_starts = true;
-  std::function<bool()> setup;
-  std::string viewer_uuid;
-  std::string component;
-};
 
 class ChannelRequestsTest : public testing::Test {
  protected:
@@ -44,7 +17,12 @@ class ChannelRequestsTest : public testing::Test {
 
   /// What the viewer receives, or "" when there is no answer.
   std::string Ask(const std::string& json, std::string proof = {TestViewer::kProof, 20}) {
-    ServeChannelRequest(links_, viewer_.stream, TestViewer::Record(25, proof + json + '\0'));
+    const auto start_component = [this](const std::string& request) {
+      component_ = request;
+      return 0;
+    };
+    ServeChannelRequest(links_, start_component, viewer_.stream,
+                        TestViewer::Record(25, proof + json + '\0'));
     return viewer_.Receive(TLV_ZEPAMSG, 0);
   }
   static std::string Answer(int result, const std::string& text) {
@@ -56,15 +34,16 @@ class ChannelRequestsTest : public testing::Test {
   }
 
   TestDir directory_;
-  Links links_;
+  TestLinks links_;
+  std::string component_;
   TestViewer viewer_;
 };
 
 TEST_F(ChannelRequestsTest, TellsTheViewerWhereItsChannelIs) {
   EXPECT_EQ(Ask(R"({"type":"REMOTE","uuid":"v1&a=b","quicVersion":2})"),
             Answer(0, R"({"relay_info":{"fqdn":"localhost","ip_addr":"","type":"remote",)"
-                      R"("relay_key_qmc":"RV","port":9443}})"));
-  EXPECT_EQ(links_.viewer_uuid, "v1%26a%3Db");
+                      R"("relay_key_qmc":"RV","port":443}})"));
+  EXPECT_EQ(links_.backend.viewer_uuid, "v1%26a%3Db");
   EXPECT_NE(Ask(R"({"type":"chat","quicVersion":3})").find("quic_info"), std::string::npos);
 }
 
@@ -82,7 +61,7 @@ TEST_F(ChannelRequestsTest, AnswersWhatItCannotServe) {
                {R"({"type":"fileop"})", 20200, 14},
                {R"({"type":"diagop"})", 20200, 14}};
   for (const auto& c : cases) {
-    links_.relay_result = c.relay_result;
+    links_.backend.relay_result = c.relay_result;
     EXPECT_EQ(Ask(c.json), Answer(c.result, "{}")) << c.json;
     EXPECT_FALSE(links_.setup);
   }
@@ -103,10 +82,10 @@ TEST_F(ChannelRequestsTest, IgnoresTheUnproven) {
   EXPECT_EQ(Ask(request, wrong), "");
   EXPECT_EQ(Ask(request, std::string(20, '\0')), "");
   EXPECT_EQ(Ask(request, {TestViewer::kCodeProof, 20}), "");
-  links_.token = "";
+  links_.backend.env_.share_code_ = "";
   EXPECT_EQ(Ask(request, right), "");
   EXPECT_EQ(Ask(request, std::string(20, '\0')), "");
-  EXPECT_EQ(links_.viewer_uuid, "");
+  EXPECT_EQ(links_.backend.viewer_uuid, "");
 
   Registry::Instance().WriteString("rmm_session_pwd", EncodePassword("SECRET1"), "RMM");
   EXPECT_EQ(Ask(request, right), "");  // no code
@@ -117,8 +96,8 @@ TEST_F(ChannelRequestsTest, IgnoresTheUnproven) {
 TEST_F(ChannelRequestsTest, LetsTheAgentStartAComponent) {
   const std::string proof = Base64Encode({TestViewer::kProof, 20});
   EXPECT_NE(Ask(R"({"type":"cmpt","quicVersion":3})").find("relay_info"), std::string::npos);
-  EXPECT_EQ(links_.component,
-            R"({"relay_addr":"localhost","relay_port":9443,"ssl":true,"relay_key_qms":"RH",)"
+  EXPECT_EQ(component_,
+            R"({"relay_addr":"localhost","relay_port":443,"ssl":true,"relay_key_qms":"RH",)"
             R"("sharing_auth_hash":")" +
                 proof + "\"}");
 }

@@ -2,6 +2,7 @@
 
 #include "base/logger.h"
 #include "relay/relay_connection.h"
+#include "session/session_events.h"
 
 namespace {
 
@@ -59,7 +60,7 @@ void CCmdChannelReceiver::Run() {
   SetThreadName("CmdChReceiver");
   const auto handle = [this](CommandMsg& command) {
     const bool leaves = command.type == CMD_DISCONNECT;
-    ObjEvent event = {.type = kCommandEvent, .data = reinterpret_cast<uintptr_t>(&command)};
+    ObjEvent event = {.type = EVENT_CLIENT_COMMAND, .data = reinterpret_cast<uintptr_t>(&command)};
     SendSignal("ToEnvMgr", &event, false);
     return !leaves;
   };

@@ -20,13 +20,11 @@ const char* ReadCommands(socket_stream_virtual& stream, std::chrono::seconds sil
 
 /// Reads the viewer's commands, on a thread "CmdChReceiver".
 ///
-/// Answers keep-alives itself. Every other command goes to the receivers of "ToEnvMgr" as event
-/// 18, synchronously: `data` points to the CommandMsg, which is valid during the call. A lost or
-/// silent viewer is reported as "Exit"; one that takes its leave ends the thread only.
+/// Answers keep-alives itself. Every other command goes to the receivers of "ToEnvMgr" as
+/// EVENT_CLIENT_COMMAND, synchronously. A lost or silent viewer is reported as "Exit"; one that
+/// takes its leave ends the thread only.
 class CCmdChannelReceiver : public CBaseObj, public CBaseThread {
  public:
-  static constexpr int32_t kCommandEvent = 18;
-
   /// `stream` needs no tag of its own.
   CCmdChannelReceiver(CBaseObj* parent, std::shared_ptr<socket_stream_virtual> stream,
                       std::chrono::seconds silence_limit = kSilenceLimit);

@@ -8,6 +8,7 @@
 #include "base/test_eventually.h"
 #include "session/client_info.h"
 #include "session/cmd_channel_receiver.h"
+#include "session/session_events.h"
 #include "session/socket_manager.h"
 #include "session/testing/viewer.h"
 #include "sessiontable/session_mgr.h"
@@ -21,7 +22,7 @@ class Environment : public CBaseObj {
  public:
   void HandleEvent(const ObjEvent* event) override {
     std::lock_guard lock(mutex_);
-    if (event->type == CCmdChannelReceiver::kCommandEvent) {
+    if (event->type == EVENT_CLIENT_COMMAND) {
       commands_.push_back(*reinterpret_cast<const CommandMsg*>(event->data));
     } else {
       ++exits_;

@@ -15,6 +15,7 @@
 #include "desktop/screen_lock.h"
 #include "pipe/pipe_table.h"
 #include "session/controller_adapters.h"
+#include "session/reenrolment.h"
 #include "sessiontable/session_mgr.h"
 
 namespace {
@@ -58,8 +59,10 @@ CControlManager::CControlManager(std::shared_ptr<BoostAsio> pool, ControllerSetu
       setup_(std::move(setup)),
       self_(std::make_shared<std::weak_ptr<CControlManager>>()),
       desktop_(std::make_shared<DesktopPrograms>(setup_.links)),
-      admission_links_(std::make_shared<ControllerAdmissionLinks>(self_, setup_.links)),
-      admission_(admission_links_, pool_),
+      admission_(setup_.links, *this, pool_,
+                 [self = self_] {
+                   if (auto live = self->lock()) live->StopEnvMgr(0);
+                 }),
       channel_admission_(setup_.links, setup_.channels, desktop_,
                          [this](const std::string& key) { return FindByKey(key); }),
       log_upload_(setup_.links),
@@ -274,50 +277,37 @@ void CControlManager::PostEvent(ObjEvent* event, bool async) {
 }
 
 void CControlManager::HandleEvent(const ObjEvent* event) {
-  const auto post_to_all = [this](SessionEvent type) {
-    ObjEvent forwarded = {.type = type, .latest = true};
-    PostToOthers(forwarded, true, 0);
-  };
   const auto screen = ScreenMgr::Instance();
   switch (event->type) {
     case EVENT_EXIT:
       StopEnvMgr(static_cast<uint32_t>(event->arg));
       return;
-    case EVENT_DROP_VIEWERS:
-      return SendCommandToAll(
-          {.type = CMD_DISCONNECT, .wparam = static_cast<uint32_t>(event->arg)});
-    case EVENT_UPLOAD_LOGS:
-      LogDebug(LOG_QMF, "[{}] E_CLOUD_DO_LOG_UPLOAD", kTag);
-      g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_GUI_LOG_UPLOAD_REQUESTED);
-      return log_upload_.Post(LogUpload::FOR_BACKEND);
-    case EVENT_UPLOAD_LOGS_UI:
-      LogDebug(LOG_QMF, "[{}] E_CLOUD_DO_LOG_UPLOAD_UI", kTag);
-      return log_upload_.Post(LogUpload::FOR_USER);
-    case EVENT_VERIFY_CODE:
-      LogDebug(LOG_QMF, "[{}] E_CLOUD_DO_VERIFY_DCODE", kTag);
-      if (event->data) VerifyCode(reinterpret_cast<const char*>(event->data));
-      return;
-    case EVENT_END_SESSIONS:
-      return EndSessions(event->arg);
-    case EVENT_MONITOR_SWITCHED:
-      if (event->arg != 0) post_to_all(EVENT_MONITOR_SWITCHED);
-      return;
-    case EVENT_SEND_STATUS:
-    case EVENT_RELEASE_CLIPBOARD:
-    case EVENT_SEND_CLIPBOARD:
-      return post_to_all(static_cast<SessionEvent>(event->type));
     case EVENT_KEYBOARD_LOCKS:
       if (event->arg != 0) keyboard_lock_session_ = static_cast<uint32_t>(event->arg);
       return;
     case EVENT_APPLY_BLANK_SCREEN:
       if (screen) screen->OnBlankScreenTimer();
-      return post_to_all(EVENT_SEND_STATUS);
+      return PostToAll(EVENT_SEND_STATUS);
     case EVENT_APPLY_INPUT_LOCK:
       if (screen) screen->OnLockKbmsTimer();
-      return post_to_all(EVENT_SEND_STATUS);
+      return PostToAll(EVENT_SEND_STATUS);
     default:
       LogDebug(LOG_QMF, "[{}] Unhandled event type = {}", kTag, event->type);
   }
+}
+
+void CControlManager::DropViewers(DisconnectReason reason) {
+  SendCommandToAll({.type = CMD_DISCONNECT, .wparam = static_cast<uint32_t>(reason)});
+}
+
+void CControlManager::UploadLogs() {
+  LogDebug(LOG_QMF, "[{}] E_CLOUD_DO_LOG_UPLOAD", kTag);
+  g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_GUI_LOG_UPLOAD_REQUESTED);
+  log_upload_.Post(LogUpload::FOR_BACKEND);
+}
+
+void CControlManager::Redeploy(const std::string& code, bool reset, int64_t team_id) {
+  ::Redeploy(*setup_.links, code, reset, team_id);
 }
 
 void CControlManager::VerifyCode(const std::string& code) {
@@ -331,6 +321,16 @@ void CControlManager::VerifyCode(const std::string& code) {
 void CControlManager::PostToOthers(ObjEvent& event, bool queued, uint32_t session) {
   for (const auto& environment : Environments())
     if (environment->handle() != session) environment->PostEvent(&event, queued);
+}
+
+void CControlManager::PostToAll(SessionEvent type) {
+  ObjEvent event = {.type = type, .latest = true};
+  PostToOthers(event, true, 0);
+}
+
+void CControlManager::HandleInAll(const CommandMsg& command) {
+  ObjEvent event = {.type = EVENT_CLIENT_COMMAND, .data = reinterpret_cast<uintptr_t>(&command)};
+  PostToOthers(event, false, 0);
 }
 
 void CControlManager::SendCommandToAll(const CommandMsg& command) {

@@ -11,6 +11,8 @@
 
 #include "base/base_obj.h"
 #include "base/boost_asio.h"
+#include "presence/presence_links.h"
+#include "relay/session_admission.h"
 #include "session/channel_admission.h"
 #include "session/controller_links.h"
 #include "session/desktop_programs.h"
@@ -42,7 +44,7 @@ struct ControllerSetup {
 /// threads of the session among them, go on at once.
 ///
 /// "session" is a handle of the session table; 0 means every session.
-class CControlManager : public CBaseObj {
+class CControlManager : public CBaseObj, public ViewerSessions, public RunningSessions {
  public:
   CControlManager(std::shared_ptr<BoostAsio> pool, ControllerSetup setup);
   /// Waits for the sessions that are still ending.
@@ -52,26 +54,28 @@ class CControlManager : public CBaseObj {
   /// Closes all channels and ends all sessions, for good. False when after 4 s one has not
   /// ended, or a thread of one is still busy.
   bool Stop();
-  bool stopping() const { return stopping_; }
+  bool stopping() const override { return stopping_; }
 
   /// Starts the session of a viewer that was admitted on this stream. 0, or 1 without one.
   int RunRemoteSession(const StreamPtr& stream);
   /// False when there is no such session.
-  bool StopEnvMgr(uint32_t session);
-  /// Ends everything that viewers have open, and tells them why.
-  void DisconnectAll(int reason);
-  /// The same for sessions given by the back end's ids.
-  void DisconnectSessions(const std::vector<int64_t>& ids, int reason);
+  bool StopEnvMgr(uint32_t session) override;
+  void DropViewers(DisconnectReason reason) override;
+  void DisconnectAll(int reason) override;
+  void DisconnectSessions(const std::vector<int64_t>& ids, int reason) override;
   void EndSessions(int kind);
 
   /// The end of a session waits for nothing that viewers have asked for.
   void PostEvent(ObjEvent* event, bool async) override;
   void HandleEvent(const ObjEvent* event) override;
+  /// Queues an event without data for every session.
+  void PostToAll(SessionEvent type);
+  void HandleInAll(const CommandMsg& command) override;
   void PostToOthers(ObjEvent& event, bool queued, uint32_t session);
   void SendCommandToAll(const CommandMsg& command);
   void NotifySwitchMonitor();
   void RequestSyncKeyboardLocks();
-  bool IsRemoteControlEnabledForAll() const;
+  bool IsRemoteControlEnabledForAll() const override;
   void SendDeviceRedirectionStatus(int64_t id);
   /// Runs `call(CEnvironmentMgr&)` for the session, or for every one, if it is running.
   template <typename Call>
@@ -80,6 +84,11 @@ class CControlManager : public CBaseObj {
       if ((session == 0 || environment->handle() == session) && environment->running())
         call(*environment);
   }
+  /// The desktop program is told when the logs that the back end wants are on their way.
+  void UploadLogs() override;
+  void Redeploy(const std::string& code, bool reset, int64_t team_id) override;
+  /// Tries a deployment code for the desktop program, and tells it the result.
+  void VerifyCode(const std::string& code);
   /// The data of the oldest session; null when there is none.
   std::shared_ptr<CEnvData> GetFirstSession() const;
 
@@ -91,12 +100,12 @@ class CControlManager : public CBaseObj {
   const std::shared_ptr<ControllerLinks>& links() const { return setup_.links; }
   const std::shared_ptr<PreSessionChannels>& channels() const { return setup_.channels; }
   const std::shared_ptr<UsbRedirection>& usb() const { return setup_.usb; }
-  AdmissionLinks& admission_links() { return *admission_links_; }
   RemoteAdmission& admission() { return admission_; }
   ChannelAdmission& channel_admission() { return channel_admission_; }
   DesktopPrograms& desktop() { return *desktop_; }
   LogUpload& log_upload() { return log_upload_; }
-  void UpdateRmmSessionPwdTtl() { rmm_password_->UpdateRmmSessionPwdTtl(); }
+  bool CanRedirectUsb() const override { return setup_.usb != nullptr; }
+  void UpdateRmmSessionPwdTtl() override { rmm_password_->UpdateRmmSessionPwdTtl(); }
 
  private:
   using EnvironmentPtr = std::shared_ptr<CEnvironmentMgr>;
@@ -111,14 +120,12 @@ class CControlManager : public CBaseObj {
   bool End(Wanted&& wanted, int reason);
   /// The body of an ending session's thread.
   void EndSession(EnvironmentPtr environment, int reason);
-  void VerifyCode(const std::string& code);
 
   const std::shared_ptr<BoostAsio> pool_;
   const ControllerSetup setup_;
   /// For callbacks, which may outlive this object. Set by Start, before there can be any.
   const std::shared_ptr<std::weak_ptr<CControlManager>> self_;
   const std::shared_ptr<DesktopPrograms> desktop_;
-  const std::shared_ptr<AdmissionLinks> admission_links_;
   RemoteAdmission admission_;
   ChannelAdmission channel_admission_;
   LogUpload log_upload_;

@@ -370,7 +370,7 @@ TEST_F(SessionPartsTest, AnswersRequestsForFileChannels) {
   const int64_t id = Introduce(viewer);
   diary_.Take();
   transfers_->events_.request(R"({"request":"newSession","type":"FileOp","quicVersion":2})");
-  EXPECT_EQ(diary_.Take(), "relay:fileop0");
+  EXPECT_EQ(links_->backend.relay_wanted, "fileop0");
   const std::string answer =
       R"({"relay_info":{"fqdn":"localhost","ip_addr":"","type":"fileop","relay_key_qmc":"RV",)"
       R"("port":443},"request":"newSession"})";
@@ -467,8 +467,7 @@ TEST_F(SessionPartsTest, ViewersComeAndGo) {
   std::atomic<bool> done = false;
   std::thread bystander([&] {
     while (!done) {
-      ObjEvent event = {.type = EVENT_SEND_STATUS};
-      controller_->HandleEvent(&event);
+      controller_->PostToAll(EVENT_SEND_STATUS);
       controller_->SendCommandToAll({.type = CMD_HOST_REQUEST});
       controller_->NotifySwitchMonitor();
       controller_->RequestSyncKeyboardLocks();

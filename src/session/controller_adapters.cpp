@@ -8,8 +8,12 @@
 // The door
 
 void ControllerDoor::AuthCommand(const Stream& stream, const std::shared_ptr<ZEPA_MSG>& message) {
-  if (auto controller = controller_->lock())
-    ServeChannelRequest(controller->admission_links(), stream, *message);
+  auto controller = controller_->lock();
+  if (!controller) return;
+  const auto start_component = [&controller](const std::string& request) {
+    return controller->desktop().StartComponent(request);
+  };
+  ServeChannelRequest(*controller->links(), start_component, stream, *message);
 }
 
 int ControllerDoor::AuthRemoteSession(const Stream& stream, ZEPA_MSG* message) {
@@ -39,42 +43,6 @@ void ControllerDoor::AuthFileTransferChannel(const Stream& stream, ZEPA_MSG* mes
 void ControllerDoor::AuthUsbOp(const Stream& stream, ZEPA_MSG* message) {
   if (auto controller = controller_->lock())
     controller->channel_admission().AuthUsbOp(stream, *message);
-}
-
-// Admission
-
-bool ControllerAdmissionLinks::Stopping() {
-  auto controller = controller_->lock();
-  return !controller || controller->stopping();
-}
-
-bool ControllerAdmissionLinks::CanRedirectUsb() {
-  auto controller = controller_->lock();
-  return controller && controller->usb();
-}
-
-int ControllerAdmissionLinks::StartComponent(const std::string& request) {
-  auto controller = controller_->lock();
-  return controller ? controller->desktop().StartComponent(request)
-                    : AdmissionLinks::StartComponent(request);
-}
-
-void ControllerAdmissionLinks::PostToAll(CommandMsg& command) {
-  ObjEvent event = {.type = EVENT_CLIENT_COMMAND, .data = reinterpret_cast<uintptr_t>(&command)};
-  if (auto controller = controller_->lock()) controller->PostToOthers(event, false, 0);
-}
-
-bool ControllerAdmissionLinks::PostExit(uint32_t session) {
-  auto controller = controller_->lock();
-  return controller && controller->StopEnvMgr(session);
-}
-
-void ControllerAdmissionLinks::UpdateRmmSessionPwdTtl() {
-  if (auto controller = controller_->lock()) controller->UpdateRmmSessionPwdTtl();
-}
-
-void ControllerAdmissionLinks::PostScreenLost() {
-  if (auto controller = controller_->lock()) controller->StopEnvMgr(0);
 }
 
 // The session table

@@ -3,7 +3,6 @@
 #include <memory>
 
 #include "relay/session_admission.h"
-#include "session/admission_links.h"
 #include "session/controller_links.h"
 #include "sessiontable/session_links.h"
 
@@ -27,43 +26,16 @@ class ControllerDoor : public SessionAdmission {
   const WeakController controller_;
 };
 
-/// As the admission of viewers knows it.
-class ControllerAdmissionLinks : public AdmissionLinks {
- public:
-  ControllerAdmissionLinks(WeakController controller, std::shared_ptr<ControllerLinks> links)
-      : controller_(std::move(controller)), links_(std::move(links)) {}
-
-  std::string RelayKey() override { return links_->RelayKey(); }
-  std::string ServiceToken() override { return links_->ServiceToken(); }
-  int RequiredPassword() override { return links_->RequiredPassword(); }
-  int GetRelayInfo(RelayInfo& info, const std::string& viewer_uuid) override {
-    return links_->GetRelayInfo(info, viewer_uuid);
-  }
-  bool StartChannel(const RelayInfo& info, std::function<bool()> on_setup) override {
-    return links_->StartChannel(info, std::move(on_setup));
-  }
-
-  bool Stopping() override;
-  bool CanRedirectUsb() override;
-  int StartComponent(const std::string& request) override;
-  void PostToAll(CommandMsg& command) override;
-  bool PostExit(uint32_t session) override;
-  void UpdateRmmSessionPwdTtl() override;
-  void PostScreenLost() override;
-
- private:
-  const WeakController controller_;
-  const std::shared_ptr<ControllerLinks> links_;
-};
-
-/// As the session table knows it: main gives one to SessionMgr::SetLinks.
+/// As the session table knows it: the service gives one to SessionMgr::SetLinks.
 class ControllerSessionLinks : public SessionLinks {
  public:
   explicit ControllerSessionLinks(const std::shared_ptr<CControlManager>& controller);
 
   std::string AccessToken() override { return links_->AccessToken(); }
   int BackendState() override { return links_->BackendState(); }
-  void SignalBackend(int signal) override { links_->SignalBackend(signal); }
+  void SignalBackend(int signal) override {
+    links_->SignalBackend(static_cast<BackendSignal>(signal));
+  }
   bool HasCommandSession() override { return links_->HasCommandSession(); }
 
   void ForceRestart() override;

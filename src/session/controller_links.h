@@ -5,54 +5,60 @@
 #include <memory>
 #include <string>
 
-#include "backend/relay_info.h"
 #include "base/json.h"
+#include "presence/backend_machine.h"
+#include "relay/command_link.h"
 #include "sessiontable/session.h"
 #include "transport/socket_stream_virtual.h"
 
-/// What the controller of sessions asks of the service's other parts.
-///
-/// main connects the real ones. A method that nobody overrides is a part that does not exist.
-/// Calls come from any thread, with no lock held.
+/// The back-end machine, the relay's command link and the process, as session control uses them.
+/// Any thread may call, with no lock held. Tests replace what is virtual.
 class ControllerLinks {
  public:
+  /// Both outlive this object's use.
+  ControllerLinks(BackendMachine& backend, CommandLink& relay) : backend_(backend), relay_(relay) {}
   virtual ~ControllerLinks() = default;
 
-  // QMSZorBEMach
-  static constexpr int kNoBackend = -1;
-  virtual int BackendState() { return kNoBackend; }
-  virtual void SignalBackend(int /*signal*/) {}
+  int BackendState() const { return backend_.BackendState(); }
+  void SignalBackend(BackendSignal signal) { backend_.Signal(signal); }
   /// WAIT_LOGOUT is to go on to LOGOUT.
-  virtual void RequestOffline() {}
-  virtual std::string AccessToken() { return ""; }
-  /// The secret that viewers prove to know, and the on-demand edition's share code.
-  virtual std::string ServiceToken() { return ""; }
-  virtual int RequiredPassword() { return 0; }
-  virtual int64_t TeamId() { return 0; }
+  void RequestOffline() { backend_.env_.offline_requested_ = true; }
+  std::string AccessToken() const { return backend_.env_.access_token_; }
+  /// The secret that viewers prove to know, and the on-demand edition's share code. Empty while
+  /// the device is not logged in.
+  std::string ServiceToken() const { return backend_.env_.share_code_; }
+  /// The further proof that the machine read from the settings, "ReqPassword".
+  uint32_t RequiredPassword() const { return backend_.env_.req_password_; }
+  int64_t TeamId() const { return static_cast<int64_t>(backend_.env_.team_id_); }
   /// 20200: `info` names a relay for the viewer. Blocks.
-  virtual int GetRelayInfo(RelayInfo& /*info*/, const std::string& /*viewer_uuid*/) { return 0; }
+  int GetRelayInfo(RelayInfo& info, const std::string& viewer_uuid) {
+    return backend_.GetRelayInfo(info, viewer_uuid);
+  }
+  /// This host's key on the command link, to which every proof is bound. Never log it.
+  std::string RelayKey() const { return relay_.GetRelayInfo().relay_key_qms_; }
 
   /// The component that the agent runs for a viewer, as the agent last reported it.
   struct Component {
     int index = 0;
     int state = 0;  // 0 and 1: not yet, 2: started
   };
-  virtual Component GetComponent() { return {}; }
+  Component GetComponent() const {
+    return {backend_.env_.command_session_index_, backend_.env_.command_session_status_};
+  }
   /// Forgets state and name, for a new start.
-  virtual void ResetComponent() {}
-  virtual bool HasCommandSession() { return false; }
+  void ResetComponent();
+  bool HasCommandSession() const { return !backend_.env_.command_session_client_.empty(); }
 
-  // RelayCommand
-  /// This host's key on the command link. Never log it.
-  virtual std::string RelayKey() { return ""; }
   /// See CloudChannel::Create.
   virtual bool StartChannel(const RelayInfo& info, std::function<bool()> on_setup);
-
-  // The service
   /// Starts the chat window; it then connects to its pipe.
-  virtual bool LaunchChat() { return false; }
+  virtual bool LaunchChat();
   /// Ends the process in good order; it is started again.
   virtual void RestartService();
+
+ private:
+  BackendMachine& backend_;
+  CommandLink& relay_;
 };
 
 /// The channels of viewers outside remote sessions. Without one, such viewers are refused.
@@ -86,6 +92,10 @@ class PreSessionChannels {
   virtual bool DisconnectChat(int64_t id, int reason) = 0;
   virtual bool DisconnectFile(int64_t id, int reason) = 0;
   virtual bool DisconnectFTC(int64_t id, int reason) = 0;
+  /// The chat window has gone.
+  virtual void StopAllChats() = 0;
+  /// A line that the desktop user has written.
+  virtual void SendChatMessage(int64_t id, const std::string& text) = 0;
   virtual void SetFileTransferControl(bool up, bool down, int session) = 0;
 };
 

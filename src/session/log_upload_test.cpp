@@ -2,9 +2,10 @@
 
 #include <sys/stat.h>
 
-#include "backend/cloud_fixture.h"
+#include "backend/testing/cloud_fixture.h"
 #include "base/paths.h"
 #include "session/desktop_programs.h"
+#include "session/testing/links.h"
 #include "sessiontable/session_mgr.h"
 
 namespace {
@@ -21,7 +22,7 @@ class UploadTest : public CloudTest {
     fs::create_directories(path.parent_path());
     std::ofstream(path) << text;
   }
-  const std::shared_ptr<ControllerLinks> links_ = std::make_shared<ControllerLinks>();
+  const std::shared_ptr<ControllerLinks> links_ = std::make_shared<TestLinks>();
 };
 
 TEST_F(UploadTest, SendsWhatItCollects) {

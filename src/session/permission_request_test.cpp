@@ -1,7 +1,6 @@
 #include "session/permission_request.h"
 
 #include <gtest/gtest.h>
-#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -10,7 +9,7 @@
 
 #include "base/registry.h"
 #include "base/test_dir.h"
-#include "pipe/pipe_table.h"
+#include "pipe/testing/program.h"
 #include "session/testing/viewer.h"
 #include "sessiontable/session_mgr.h"
 
@@ -27,15 +26,6 @@ class PermissionRequestTest : public testing::Test {
     session_ = SessionMgr::Instance().CreateSession(6, SESSION_REMOTE, 0, "", false, false);
     session_->UpdateViewer([](ViewerInfo& viewer) { viewer.display_name = "Ann"; });
 
-    int ends[2];
-    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
-    gui_ = UniqueFd(ends[1]);
-    auto pipe = std::make_shared<PipeMgr>(PIPE_GUI, UniqueFd(ends[0]), geteuid(),
-                                          [](PIPE_TYPE, int, int, const char*, size_t) {});
-    pipe->Init(0);
-    pipe->Start();
-    g_PipeMgrs.Set(PIPE_GUI, pipe);
-
     const std::string program = directory_.path() + "/QMStreamer";
     std::filesystem::copy_file("/bin/sleep", program);
     process_ = fork();
@@ -46,23 +36,10 @@ class PermissionRequestTest : public testing::Test {
   }
   ~PermissionRequestTest() override {
     SessionMgr::Instance().DeleteSession(session_->handle());
-    g_PipeMgrs.Drop(PIPE_GUI);
     kill(process_, SIGKILL);
     waitpid(process_, nullptr, 0);
   }
 
-  struct Message {
-    int type = 0;
-    int cmd_id = 0;
-    std::string text;
-  };
-  Message ReadGui() {
-    uint32_t header[4] = {};
-    EXPECT_EQ(recv(gui_.get(), header, sizeof header, MSG_WAITALL), ssize_t(sizeof header));
-    std::string text(header[3], '\0');
-    if (!text.empty()) recv(gui_.get(), text.data(), text.size(), MSG_WAITALL);
-    return {static_cast<int>(header[1]), static_cast<int>(header[2]), text};
-  }
   /// Answers every notice until the channel closes.
   static std::thread Patience(const TestViewer& viewer, int* notices = nullptr) {
     return std::thread([viewer, notices] {
@@ -78,7 +55,7 @@ class PermissionRequestTest : public testing::Test {
 
   TestDir directory_;
   std::shared_ptr<Session> session_;
-  UniqueFd gui_;
+  TestProgram gui_{PIPE_GUI};
   pid_t process_ = -1;
   PermissionRequest permission_;
 };
@@ -92,7 +69,7 @@ TEST_F(PermissionRequestTest, TheUserDecides) {
     TestViewer viewer;
     std::thread patience = Patience(viewer);
     std::thread user([&] {
-      const Message question = ReadGui();
+      const TestProgram::Message question = gui_.Receive();
       EXPECT_EQ(question.type, 24);
       EXPECT_EQ(question.cmd_id, 286);
       EXPECT_EQ(question.text, "Ann");
@@ -133,12 +110,12 @@ TEST_F(PermissionRequestTest, ALostViewerFreesTheDialogForTheNext) {
   std::thread first([&] {
     EXPECT_EQ(permission_.Request(lost.stream, 2, true, *session_), AUTH_PERMISSION_REFUSED);
   });
-  EXPECT_EQ(ReadGui().type, 24);
+  EXPECT_EQ(gui_.Receive().type, 24);
   std::thread second(
       [&] { EXPECT_EQ(permission_.Request(next.stream, 2, true, *session_), AUTH_OK); });
   lost.link->Close();
-  EXPECT_EQ(ReadGui().type, 25);
-  EXPECT_EQ(ReadGui().type, 24);
+  EXPECT_EQ(gui_.Receive().type, 25);
+  EXPECT_EQ(gui_.Receive().type, 24);
   permission_.SetResponse(-3);
   first.join();
   second.join();

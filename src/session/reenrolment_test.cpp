@@ -4,23 +4,27 @@
 
 #include <thread>
 
-#include "backend/cloud_fixture.h"
+#include "backend/testing/cloud_fixture.h"
 #include "base/process.h"
 #include "base/registry.h"
 #include "base/test_dir.h"
 #include "session/rmm_password.h"
+#include "session/testing/links.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 
-struct Links : ControllerLinks {
-  int BackendState() override { return state; }
-  void SignalBackend(int signal) override { done += signal == 1 ? "login " : "logout "; }
-  void RestartService() override { done += "restart "; }
-  int64_t TeamId() override { return 7; }
-  int state = 0;
-  std::string done;
+/// Belongs to the team 7.
+struct Links : TestLinks {
+  Links() { backend.env_.team_id_ = 7; }
+  /// What was done since the last call.
+  std::string Done() {
+    std::string done;
+    for (const BackendSignal signal : backend.TakeSignals())
+      done += signal == PROSIG_SYS2BE_LOGIN ? "login " : "logout ";
+    return std::exchange(restarts, 0) ? done + "restart " : done;
+  }
 };
 
 class ReenrolmentTest : public testing::Test {
@@ -53,11 +57,10 @@ TEST_F(ReenrolmentTest, FollowsAChangedRmmCode) {
     for (const char* key : {"CloudTeamName", "CloudTeamOwner", "CloudDCode"})
       registry_.WriteString(key, c.region ? "x" : "");
     registry_.WriteString("CloudRegion", c.region ? c.region : "EU");
-    links_.state = c.state;
-    links_.done.clear();
+    links_.backend.state = c.state;
     UpdateRmmCode(links_);
     const std::string name = std::string(c.code) + std::to_string(c.state);
-    EXPECT_EQ(links_.done, c.done) << name;
+    EXPECT_EQ(links_.Done(), c.done) << name;
     EXPECT_EQ(registry_.HasKey("Setting"), c.keeps_settings) << name;
     EXPECT_EQ(registry_.HasGroup("RMM"), *c.code != 0) << name;
     if (!c.keeps_settings) {
@@ -70,7 +73,7 @@ TEST_F(ReenrolmentTest, IgnoresOrdersForOthers) {
   Redeploy(links_, "", true, 0);
   Redeploy(links_, "ABCDEFGHIJKL", true, 8);
   Redeploy(links_, "no code", false, 7);
-  EXPECT_EQ(links_.done, "");
+  EXPECT_EQ(links_.Done(), "");
 }
 
 TEST_F(CloudTest, RedeploysAndRestarts) {
@@ -81,7 +84,7 @@ TEST_F(CloudTest, RedeploysAndRestarts) {
       "deployment_settings":{"idle_session_timeout":{"setting":"90"}}}})"}}}});
   Links links;
   Redeploy(links, "abcdefghijkl", true, 7);
-  EXPECT_EQ(links.done, "restart ");
+  EXPECT_EQ(links.Done(), "restart ");
   EXPECT_THAT(RequestLines(), testing::ElementsAre("DELETE /api/varnok/v3/unlink_qms/" + device,
                                                    "GET /api/varnok/v3/deploy/ABCDEFGHIJKL"));
   EXPECT_EQ(registry_.ReadString("CloudTeamCode"), "TC");

@@ -110,7 +110,7 @@ int RemoteAdmission::Admit(const StreamPtr& stream, const ZEPA_MSG& message) {
   ack.result = Decide(stream, request, &ack, &admitted);
 
   int result = ack.result;
-  if (links_->Stopping()) {
+  if (sessions_.stopping()) {
     if (result == AUTH_OK) result = AUTH_NOT_SERVED;  // no session may start any more
   } else if (SendAuthAck(stream, ack) <= 0 && result == AUTH_OK) {
     result = AUTH_REFUSED;  // the viewer has gone
@@ -140,7 +140,7 @@ int RemoteAdmission::Decide(const StreamPtr& stream, RemoteRequest& request, Rem
     ack->features = request.required_features;
     return AUTH_FEATURE;
   }
-  if (!links_->CanRedirectUsb()) {
+  if (!sessions_.CanRedirectUsb()) {
     viewer.remote_usb = false;
     viewer.usb_op = 0;
   }
@@ -157,9 +157,7 @@ int RemoteAdmission::Decide(const StreamPtr& stream, RemoteRequest& request, Rem
           result == AUTH_OK ? "" : "not ", result == AUTH_OK ? "accept" : "reject");
   if (result != AUTH_OK) return result;
 
-  auto screen = ScreenLease::Take(pool_, viewer.multi_video_stream, [weak = std::weak_ptr(links_)] {
-    if (auto links = weak.lock()) links->PostScreenLost();
-  });
+  auto screen = ScreenLease::Take(pool_, viewer.multi_video_stream, on_screen_lost_);
   if (!screen) {
     ack->json = ScreenErrorJson();
     return AUTH_REFUSED;
@@ -200,8 +198,8 @@ int RemoteAdmission::CheckCredentials(const RemoteRequest& request, bool* rmm) {
 int RemoteAdmission::CheckCredential(const RemoteRequest& request, bool rmm) {
   Registry& registry = Registry::Instance();
   const std::string secret = rmm ? registry.ReadRmmSessionPwd() : links_->ServiceToken();
-  const uint64_t method = rmm ? registry.ReadUint64("ReqPassword", CREDENTIAL_NONE, "RMM")
-                              : static_cast<uint64_t>(links_->RequiredPassword());
+  const uint64_t method =
+      rmm ? registry.ReadUint64("ReqPassword", CREDENTIAL_NONE, "RMM") : links_->RequiredPassword();
   std::string code;
   if (method == CREDENTIAL_CODE) {
     code = registry.ReadGroupPwd(Group(rmm));
@@ -235,7 +233,7 @@ int RemoteAdmission::Settle(const StreamPtr& stream, const RemoteRequest& reques
   if (!SessionMgr::Instance().AdmitRemoteSession(*session)) return RefuseForLimit();
   LogInfo(LOG_QMF, "[{}] OK, client ({}) {} can connect to AV server", kTag, viewer.display_name,
           viewer.type);
-  if (session->IsRmmRemoteSession()) links_->UpdateRmmSessionPwdTtl();
+  if (session->IsRmmRemoteSession()) sessions_.UpdateRmmSessionPwdTtl();
   if (auto screen = ScreenMgr::Instance()) screen->Start();
   ReplaceOlderSession(*session);
   ShareEncoderProfile(viewer.encoder_profile);
@@ -259,12 +257,13 @@ int RemoteAdmission::AskUser(const StreamPtr& stream, Session& session) {
 void RemoteAdmission::ReplaceOlderSession(const Session& session) {
   const ViewerInfo viewer = session.viewer();
   const auto older = SessionMgr::Instance().FindSessionByAccount(viewer.qlid, viewer.uuid);
-  if (older && links_->PostExit(older->handle())) std::this_thread::sleep_for(kOlderSessionEnds);
+  if (older && sessions_.StopEnvMgr(older->handle()))
+    std::this_thread::sleep_for(kOlderSessionEnds);
 }
 
 void RemoteAdmission::ShareEncoderProfile(uint32_t profile) {
   CommandMsg command = {
       .type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_SET_ENCODER_PROFILE, .lparam = profile};
   command.set_text("sync");
-  links_->PostToAll(command);
+  sessions_.HandleInAll(command);
 }

@@ -8,6 +8,7 @@
 #include "base/test_dir.h"
 #include "capture/screen_mgr.h"
 #include "capture/testing/x_server.h"
+#include "session/testing/links.h"
 #include "session/testing/viewer.h"
 #include "sessiontable/session_mgr.h"
 
@@ -15,16 +16,14 @@ namespace {
 
 using Wishes = TestViewer::Wishes;
 
-struct Links : AdmissionLinks {
-  std::string RelayKey() override { return "KEY1"; }
-  std::string ServiceToken() override { return "SECRET1"; }
-  int RequiredPassword() override { return required_password; }
-  bool Stopping() override { return stopping; }
-  bool CanRedirectUsb() override { return has_usb; }
-  void PostToAll(CommandMsg& command) override { last_profile = command.lparam; }
+struct Sessions : RunningSessions {
+  bool stopping() const override { return is_stopping; }
+  bool CanRedirectUsb() const override { return has_usb; }
+  void HandleInAll(const CommandMsg& command) override { last_profile = command.lparam; }
+  bool StopEnvMgr(uint32_t) override { return false; }
+  void UpdateRmmSessionPwdTtl() override {}
 
-  int required_password = 16;
-  bool stopping = false;
+  bool is_stopping = false;
   bool has_usb = true;
   std::atomic<uint32_t> last_profile = 99;
 };
@@ -64,8 +63,9 @@ class RemoteAdmissionTest : public testing::Test {
   static constexpr uint32_t kHandles = 200;  // more than all tests make
   TestDir directory_;
   std::shared_ptr<BoostAsio> pool_ = std::make_shared<BoostAsio>("POOL", 2);
-  std::shared_ptr<Links> links_ = std::make_shared<Links>();
-  RemoteAdmission admission_{links_, pool_};
+  Sessions sessions_;
+  std::shared_ptr<TestLinks> links_ = std::make_shared<TestLinks>();
+  RemoteAdmission admission_{links_, sessions_, pool_, [] {}};
 };
 
 TEST_F(RemoteAdmissionTest, RefusesAndStartsNothing) {
@@ -76,7 +76,7 @@ TEST_F(RemoteAdmissionTest, RefusesAndStartsNothing) {
   const std::string account = R"({"osAcct":"nobody","osPwd":"x"})";
   const struct {
     const char* name;
-    int required_password;
+    uint32_t required_password;
     Wishes wishes;
     int result;
   } cases[] = {
@@ -92,13 +92,13 @@ TEST_F(RemoteAdmissionTest, RefusesAndStartsNothing) {
       {"unreadable wishes", 16, {.proof = wrong, .json = std::string(1500, '[')}, 1},
   };
   for (const auto& c : cases) {
-    links_->required_password = c.required_password;
+    links_->backend.env_.req_password_ = c.required_password;
     const std::string answer = Refuse(c.wishes, c.result);
     ASSERT_EQ(answer.size(), 28u) << c.name;
     EXPECT_EQ(answer[4], c.result) << c.name;
     EXPECT_EQ(ScreenMgr::Instance(), nullptr) << c.name;
   }
-  links_->required_password = 16;
+  links_->backend.env_.req_password_ = 16;
   EXPECT_EQ(Refuse({.required = 1}, 3).substr(12, 4), std::string("\0\0\0\1", 4));
   EXPECT_EQ(Refuse({.proof = wrong, .json = R"({"ackWithJson":true})"}, 1).size(), 29u);
   SessionMgr::Instance().remote_limit_ = 0;
@@ -125,7 +125,7 @@ TEST_F(RemoteAdmissionTest, ExplainsAMissingScreen) {
 
 TEST_F(RemoteAdmissionTest, AdmitsByTheSecurityCode) {
   auto server = XServer::Virtual(800, 600);
-  links_->required_password = 20;
+  links_->backend.env_.req_password_ = 20;
   Registry::Instance().WriteString("PW", EncodePassword("1234"));
   Refuse({}, 1);
   TestViewer viewer;
@@ -170,12 +170,12 @@ TEST_F(RemoteAdmissionTest, NegotiatesInJson) {
             R"("remoteUSB":true,"sessionKey":")" +
                 key + R"(","usbOp":"0x00000002"})" + '\0');
   EXPECT_EQ(admitted.env->encoder_profile_, 5u);
-  EXPECT_EQ(links_->last_profile, 5u);
+  EXPECT_EQ(sessions_.last_profile, 5u);
   const ViewerInfo info = admitted.env->session_->viewer();
   EXPECT_EQ(info.qlid, "a@b.c");
   EXPECT_EQ(info.account.password, "");
 
-  links_->has_usb = false;
+  sessions_.has_usb = false;
   TestViewer other;
   ASSERT_EQ(admission_.Admit(other.stream, TestViewer::RemoteRequest(wishes)), 0);
   const std::string plain = other.Receive();
@@ -185,7 +185,7 @@ TEST_F(RemoteAdmissionTest, NegotiatesInJson) {
 
 TEST_F(RemoteAdmissionTest, RecognisesTheRmmSecret) {
   auto server = XServer::Virtual(800, 600);
-  links_->required_password = 17;
+  links_->backend.env_.req_password_ = 17;
   Registry::Instance().WriteString("rmm_session_pwd", EncodePassword("SECRET1"), "RMM");
   Registry::Instance().WriteString("rmm_code", "C", "RMM");
   TestViewer viewer;
@@ -198,7 +198,7 @@ TEST_F(RemoteAdmissionTest, ForgetsAViewerThatVanished) {
   TestViewer viewer;
   viewer.link->Close();
   EXPECT_NE(admission_.Admit(viewer.stream, TestViewer::RemoteRequest({})), 0);
-  links_->stopping = true;
+  sessions_.is_stopping = true;
   TestViewer late;
   EXPECT_NE(admission_.Admit(late.stream, TestViewer::RemoteRequest({})), 0);
   EXPECT_EQ(late.Receive(TLV_ZEPAMSG, 0), "");

@@ -21,10 +21,7 @@ std::chrono::minutes ReadLimit() {
 
 RemoteIdleMgr::RemoteIdleMgr(std::shared_ptr<BoostAsio> pool, std::function<void()> on_idle,
                              Clock now)
-    : pool_(std::move(pool)),
-      on_idle_(std::move(on_idle)),
-      now_(std::move(now)),
-      timer_(pool_->context()) {}
+    : pool_(std::move(pool)), on_idle_(std::move(on_idle)), now_(std::move(now)), timer_(*pool_) {}
 
 void RemoteIdleMgr::AddSession(uint32_t session, std::shared_ptr<SessionDataChannel> data,
                                std::shared_ptr<SessionInput> input) {
@@ -51,7 +48,7 @@ void RemoteIdleMgr::DelSession(uint32_t session) {
   viewers_.erase(found);
   if (!viewers_.empty()) return;
   settings_connection_.disconnect();
-  timer_.cancel();
+  timer_.Cancel();
 }
 
 void RemoteIdleMgr::MarkFileTransfer(uint32_t session, bool active) {
@@ -75,11 +72,9 @@ void RemoteIdleMgr::UpdateLastActivity() {
 }
 
 void RemoteIdleMgr::ArmTimer() {
-  timer_.cancel();
+  timer_.Cancel();
   if (limit_.count() == 0 || viewers_.empty()) return;
-  timer_.expires_after(kCheckPeriod);
-  timer_.async_wait([weak = weak_from_this()](const boost::system::error_code& error) {
-    if (error) return;
+  timer_.Arm(kCheckPeriod, [weak = weak_from_this()] {
     if (auto live = weak.lock()) live->OnTimer();
   });
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <boost/asio/steady_timer.hpp>
 #include <boost/signals2/connection.hpp>
 #include <chrono>
 #include <functional>
@@ -10,6 +9,7 @@
 #include <string>
 
 #include "base/boost_asio.h"
+#include "base/timer.h"
 #include "session/session_parts.h"
 
 /// Ends all remote sessions when no viewer has done anything for "IdleSessionTimeout" minutes
@@ -57,7 +57,7 @@ class RemoteIdleMgr : public std::enable_shared_from_this<RemoteIdleMgr> {
   const Clock now_;
 
   std::mutex mutex_;  // guards what follows
-  boost::asio::steady_timer timer_;
+  Timer timer_;
   std::chrono::minutes limit_{0};
   std::map<uint32_t, Viewer> viewers_;
   Time start_;  // since when there have been viewers

@@ -15,7 +15,7 @@ enum CommandMsgType : uint16_t {
   CMD_CURSOR_BLENDING = 3,
   CMD_CURSOR_BLENDING_CAP = 4,
   CMD_CLIENT_INFO = 6,
-  CMD_DISCONNECT = 7,  // either side leaves; wparam: the host's reason
+  CMD_DISCONNECT = 7,  // either side leaves; wparam: the host's DisconnectReason
   CMD_REQ_EXIT = 8,
   CMD_SEND_ICON_START = 13,
   CMD_SEND_ICON_STOP = 14,
@@ -34,6 +34,15 @@ enum CommandMsgType : uint16_t {
   CMD_FILE_TRANSFER_STATUS = 99,
   CMD_FILE_OPEN = 100,
   CMD_FILE_CANCEL = 101,
+};
+
+/// Why a viewer is told to leave.
+enum DisconnectReason : int {
+  DISCONNECT_SHUTDOWN = 0,
+  DISCONNECT_TIME_IS_UP = 1,
+  DISCONNECT_USER_CHANGED = 2,  // at the desktop
+  DISCONNECT_BY_BACKEND = 3,
+  DISCONNECT_BY_USER = 4,
 };
 
 /// wparam of CMD_CLIENT_REQUEST; the value is in lparam.

@@ -90,8 +90,8 @@ Session::Session(std::shared_ptr<BoostAsio> pool, std::shared_ptr<SessionLinks> 
       announced_(started),
       ended_(created_),
       key_(std::move(name)),
-      report_timer_(pool_->context()),
-      max_duration_timer_(pool_->context()) {}
+      report_timer_(*pool_),
+      max_duration_timer_(*pool_) {}
 
 Session::~Session() {
   try {
@@ -152,8 +152,8 @@ void Session::SetStarted(bool started) {
     } else {
       admitted_ = false;
       ended_ = Clock::now();
-      report_timer_.cancel();
-      max_duration_timer_.cancel();
+      report_timer_.Cancel();
+      max_duration_timer_.Cancel();
     }
   }
   Report(started ? PROGRESS_START : PROGRESS_STOP);
@@ -263,11 +263,9 @@ void Session::TakeAnswer(SessionProgress progress, const Json& answer) {
   Arm(max_duration_timer_, max_duration_, &Session::OnMaxDurationTimer);
 }
 
-void Session::Arm(boost::asio::steady_timer& timer, uint64_t wait, void (Session::*handler)()) {
+void Session::Arm(Timer& timer, uint64_t wait, void (Session::*handler)()) {
   if (!started_) return;
-  timer.expires_after(seconds(std::min(wait, kLongestWait)));
-  timer.async_wait([weak = weak_from_this(), handler](const boost::system::error_code& error) {
-    if (error) return;
+  timer.Arm(seconds(std::min(wait, kLongestWait)), [weak = weak_from_this(), handler] {
     if (auto live = weak.lock()) (live.get()->*handler)();
   });
 }

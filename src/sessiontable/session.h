@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <boost/asio/steady_timer.hpp>
 #include <boost/signals2/signal.hpp>
 #include <chrono>
 #include <cstdint>
@@ -12,6 +11,7 @@
 
 #include "base/boost_asio.h"
 #include "base/json.h"
+#include "base/timer.h"
 #include "sessiontable/session_links.h"
 #include "sessiontable/session_permission.h"
 
@@ -171,7 +171,7 @@ class Session : public std::enable_shared_from_this<Session> {
   uint32_t TransferOption(int direction) const;
 
   /// Runs `handler` after the time, if the session still lives and the timer was not set anew.
-  void Arm(boost::asio::steady_timer& timer, uint64_t seconds, void (Session::*handler)());
+  void Arm(Timer& timer, uint64_t seconds, void (Session::*handler)());
   void OnReportTimer();
   void OnMaxDurationTimer();
 
@@ -206,6 +206,6 @@ class Session : public std::enable_shared_from_this<Session> {
   bool over_ = false;  // a start that comes late is none
   uint64_t interval_ = 300;
   uint64_t max_duration_ = 0;  // 0: no limit
-  boost::asio::steady_timer report_timer_;
-  boost::asio::steady_timer max_duration_timer_;
+  Timer report_timer_;
+  Timer max_duration_timer_;
 };

@@ -3,6 +3,7 @@
 
 #include "base/logger.h"
 #include "desktop/active_session_monitor.h"
+#include "sessiontable/command_msg.h"
 #include "sessiontable/session.h"
 
 namespace {
@@ -13,7 +14,6 @@ constexpr int kLoggingIn = 4;
 constexpr int kPolicyUpdate = 5;
 constexpr int kForceRestart = 7;
 constexpr int kDisconnectNotify = 14;
-constexpr int kReasonBackend = 3;
 
 // Redirection modes
 constexpr int kRedirectRefused = 1;
@@ -56,7 +56,7 @@ bool Session::HandleCommands(const Json& answer) {
   bool handled = false;
   if (JsonToBool(JsonMember(commands, "force_disconn"))) {
     LogInfo(LOG_QMF, "[{}] Command force_disconn", kTag);
-    if (started_) links_->DisconnectAll(kReasonBackend);
+    if (started_) links_->DisconnectAll(DISCONNECT_BY_BACKEND);
     handled = true;
   }
   if (JsonToBool(JsonMember(commands, "update_policy"))) {
@@ -131,10 +131,8 @@ void Session::ApplyToRemoteSession(const SessionPermission& permission) {
 void Session::ApplyToFileSession() {
   if (pool_->stopped()) return;
   // The channel comes into being only after this report.
-  auto timer =
-      std::make_shared<boost::asio::steady_timer>(pool_->context(), std::chrono::milliseconds(500));
-  timer->async_wait([timer, weak = weak_from_this()](const boost::system::error_code& error) {
-    auto live = error ? nullptr : weak.lock();
+  RunLater(*pool_, std::chrono::milliseconds(500), [weak = weak_from_this()] {
+    const auto live = weak.lock();
     if (!live) return;
     const SessionPermission permission = live->permission();
     live->links_->SetFileTransferControl(permission.Test(PERMIT_FILE_UPSTREAM),

@@ -19,6 +19,7 @@
 #include "capture/testing/x_server.h"
 #include "session/control_manager.h"
 #include "session/controller_adapters.h"
+#include "session/testing/links.h"
 #include "session/testing/viewer.h"
 #include "sessiontable/session_mgr.h"
 
@@ -111,29 +112,6 @@ class TestSessionLinks : public ControllerSessionLinks {
   Json commands;
 };
 
-struct TestControllerLinks : ControllerLinks {
-  explicit TestControllerLinks(Diary& diary) : diary(diary) {}
-  std::string RelayKey() override { return "KEY1"; }
-  std::string ServiceToken() override { return "SECRET1"; }
-  int RequiredPassword() override { return 16; }
-  int BackendState() override { return state; }
-  void SignalBackend(int signal) override { diary.Add("signal" + std::to_string(signal)); }
-  void RestartService() override { diary.Add("restart"); }
-  int GetRelayInfo(RelayInfo& info, const std::string&) override {
-    diary.Add("relay:" + info.category_ + std::to_string(info.quic_version_));
-    info.fqdn_ = "localhost";
-    info.relay_key_qmc_ = "RV";
-    return 20200;
-  }
-  bool StartChannel(const RelayInfo&, std::function<bool()> on_setup) override {
-    return channel_starts && on_setup();
-  }
-
-  Diary& diary;
-  int state = 5;
-  bool channel_starts = true;
-};
-
 /// A controller that serves viewers on a real desktop, with a back end in memory.
 class ControllerTest : public testing::Test {
  protected:
@@ -219,7 +197,7 @@ class ControllerTest : public testing::Test {
   std::unique_ptr<XServer> server_ = XServer::Virtual(800, 600);
   std::shared_ptr<BoostAsio> pool_ = std::make_shared<BoostAsio>("POOL", 4);
   Diary diary_;
-  std::shared_ptr<TestControllerLinks> links_ = std::make_shared<TestControllerLinks>(diary_);
+  std::shared_ptr<TestLinks> links_ = std::make_shared<TestLinks>();
   std::shared_ptr<CControlManager> controller_;
   std::shared_ptr<TestSessionLinks> back_end_;
 };

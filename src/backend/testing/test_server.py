@@ -1,4 +1,4 @@
-"""The cloud and a proxy before it, for backend_test: test_server.py DIRECTORY
+"""The cloud and a proxy before it, for the tests of C++ folders: test_server.py DIRECTORY
 
 Answers over HTTPS (for *.quillmere.test) what DIRECTORY/answers.json says, a map from "GET /path"
 to {"status", "body" or "file", "silent", "endless"}; "@last" in a body is the path's last element. Every
@@ -18,7 +18,7 @@ import threading
 import time
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 
-sys.path.insert(0, os.path.join(os.path.dirname(__file__), "../../tests/peers"))
+sys.path.insert(0, os.path.join(os.path.dirname(__file__), "../../../tests/peers"))
 from pki import Pki  # noqa: E402
 
 directory = sys.argv[1]
