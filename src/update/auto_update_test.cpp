@@ -2,7 +2,7 @@
 
 #include <sys/stat.h>
 
-#include "backend/cloud_fixture.h"
+#include "backend/testing/cloud_fixture.h"
 #include "base/packages.h"
 #include "base/paths.h"
 #include "base/test_dir.h"

@@ -5,7 +5,7 @@
 
 #include <ctime>
 
-#include "backend/cloud_fixture.h"
+#include "backend/testing/cloud_fixture.h"
 #include "base/text.h"
 #include "crypto/keyring.h"
 
