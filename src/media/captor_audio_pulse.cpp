@@ -257,7 +257,7 @@ bool CaptorAudioPulseAudio::RunOnce() {
 bool CaptorAudioPulseAudio::RunUntil(const std::function<bool()>& done) {
   const auto end = Clock::now() + kRequestLimit;
   while (!done())
-    if (Clock::now() > end || stop_requested() || !RunOnce()) return false;
+    if (Clock::now() > end || stop_requested() || ThreadInterrupted() || !RunOnce()) return false;
   return true;
 }
 

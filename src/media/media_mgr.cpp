@@ -43,47 +43,58 @@ CMediaMgr::~CMediaMgr() { CMediaMgr::Stop(); }
 int CMediaMgr::Init() {
   CBaseThread::Init(0);
   sink_ = std::make_shared<CTransportSink>(this, env_data_);
-
-  bool sound = false;
-  if (!env_data_->no_audio_to_client_) {
-    sound = CreateAudioCaptor(CAPTOR_AUDIO_PULSE);
-    if (!sound) LogWarning(LOG_OBJ, "[Audio] audio captor configure fail, run silent mode");
-  }
-  if (!sound) {
-    LogWarning(LOG_OBJ, "[Audio] audio captor configure to dummy");
-    if (!CreateAudioCaptor(CAPTOR_AUDIO_DUMMY)) return -1;
-  }
-  audio_encoder_ = MediaFactory::CreateAudioEncoder(ENCODER_AUDIO_CELT);
-  audio_encoder_->SetFormat(audio_captor_->format());
-  if (audio_encoder_->Init() != 0) {
-    LogError(LOG_OBJ, "[Audio] audio encoder init fail");
-    return -1;
-  }
-  audio_captor_->SetSink(audio_encoder_.get());
-  audio_encoder_->SetSink(sink_.get());
-
   ConfigMonitors();
   return 0;
-}
-
-bool CMediaMgr::CreateAudioCaptor(CaptorKind kind) {
-  audio_captor_ = MediaFactory::CreateAudioCaptor(kind);
-  if (audio_captor_->Init() == 0) return true;
-  LogError(LOG_OBJ, "[Audio] audio captor init fail");
-  audio_captor_.reset();
-  return false;
 }
 
 void CMediaMgr::Start() { CBaseThread::Start(); }
 
 void CMediaMgr::Run() {
   SetThreadName("MediaMgr");
-  sink_->SendAudioFormat(audio_captor_->format());
+  {
+    std::lock_guard lock(monitor_mutex_);
+    if (exiting_ || std::exchange(running_, true)) return;
+    for (const VideoChain& chain : Chains()) chain.Start();
+  }
+  // Only now, because the desktop's sound server may hang.
+  if (StartSound()) return;
+  const ObjEvent exit{.type = E_EXIT};
+  HandleEvent(&exit);
+}
+
+std::shared_ptr<CaptorAudio> CMediaMgr::CreateAudioCaptor() {
+  if (!env_data_->no_audio_to_client_) {
+    auto captor = MediaFactory::CreateAudioCaptor(CAPTOR_AUDIO_PULSE);
+    if (captor->Init() == 0) return captor;
+    LogError(LOG_OBJ, "[Audio] audio captor init fail");
+    LogWarning(LOG_OBJ, "[Audio] audio captor configure fail, run silent mode");
+  }
+  LogWarning(LOG_OBJ, "[Audio] audio captor configure to dummy");
+  auto captor = MediaFactory::CreateAudioCaptor(CAPTOR_AUDIO_DUMMY);
+  return captor->Init() == 0 ? captor : nullptr;
+}
+
+bool CMediaMgr::StartSound() {
+  auto captor = CreateAudioCaptor();
+  if (!captor) return false;
+  auto encoder = MediaFactory::CreateAudioEncoder(ENCODER_AUDIO_CELT);
+  encoder->SetFormat(captor->format());
+  if (encoder->Init() != 0) {
+    LogError(LOG_OBJ, "[Audio] audio encoder init fail");
+    return false;
+  }
+  captor->SetSink(encoder.get());
+  encoder->SetSink(sink_.get());
+  if (exiting_) return true;
+  sink_->SendAudioFormat(captor->format());
+
   std::lock_guard lock(monitor_mutex_);
-  if (exiting_ || std::exchange(running_, true)) return;
-  audio_encoder_->Start();
-  audio_captor_->Start();
-  for (const VideoChain& chain : Chains()) chain.Start();
+  if (exiting_) return true;
+  audio_captor_ = captor;
+  audio_encoder_ = encoder;
+  encoder->Start();
+  captor->Start();
+  return true;
 }
 
 int CMediaMgr::Stop() {

@@ -18,7 +18,7 @@ class CTransportSink;
 /// encoder for each monitor that is shown, and the sink that writes to the viewer's streams.
 ///
 ///   auto media = std::make_shared<CMediaMgr>(this, env_data);
-///   if (media->Init() != 0) ...   // the session ends
+///   media->Init();
 ///   media->Start();
 ///   ...
 ///   media->Stop();                // always, before it is released
@@ -36,7 +36,7 @@ class CMediaMgr : public CBaseObj, private CBaseThread {
   CMediaMgr(CBaseObj* parent, std::shared_ptr<CEnvData> env_data);
   ~CMediaMgr() override;
 
-  /// 0, or -1 when the session can have no sound stream. A missing picture is no failure.
+  /// Always 0. A missing picture is no failure.
   int Init();
   void Start();
   int Stop();
@@ -61,7 +61,9 @@ class CMediaMgr : public CBaseObj, private CBaseThread {
 
   /// The thread "MediaMgr": starts everything, which may take as long as the link does.
   void Run() override;
-  bool CreateAudioCaptor(CaptorKind kind);
+  /// False when the session can have no sound stream, not even a silent one.
+  bool StartSound();
+  std::shared_ptr<CaptorAudio> CreateAudioCaptor();
   /// Makes as many chains as there are monitors to show. Those that stay go on undisturbed.
   void ConfigMonitors();
   std::optional<VideoChain> CreateVideoChain(uint32_t index);
@@ -75,11 +77,11 @@ class CMediaMgr : public CBaseObj, private CBaseThread {
   const std::shared_ptr<CEnvData> env_data_;
   EncoderChoice encoder_choice_;
   std::shared_ptr<CTransportSink> sink_;
+
+  // Held through a change of the chains, which may take seconds. Guards the three below.
+  std::mutex monitor_mutex_;
   std::shared_ptr<CaptorAudio> audio_captor_;
   std::shared_ptr<CEncoderAudio> audio_encoder_;
-
-  // Held through a change of the chains, which may take seconds. Guards running_.
-  std::mutex monitor_mutex_;
   bool running_ = false;             // new chains start at once
   mutable std::mutex chains_mutex_;  // guards chains_; taken after monitor_mutex_
   std::vector<VideoChain> chains_;

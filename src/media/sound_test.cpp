@@ -14,6 +14,8 @@
 #include "base/process.h"
 #include "base/registry.h"
 #include "base/test_dir.h"
+#include "capture/screen_mgr.h"
+#include "capture/testing/x_server.h"
 #include "media/captor_audio_pulse.h"
 #include "media/celt.h"
 #include "media/media_mgr.h"
@@ -57,6 +59,7 @@ class SoundServer {
     kill(pid_, SIGKILL);
     waitpid(pid_, nullptr, 0);
   }
+  void Hang() { kill(pid_, SIGSTOP); }
 
  private:
   pid_t pid_;
@@ -143,6 +146,20 @@ TEST_F(SoundTest, ViewerHearsTheSineWithoutGapsAndAgainAfterTheServerDied) {
   }
   server_.emplace(dir_->path());
   ExpectTone(50);
+}
+
+TEST_F(SoundTest, PictureDoesNotWaitForAHangingServer) {
+  server_->Hang();
+  auto display = XServer::Virtual(640, 480);
+  GLOBAL_ASIO = std::make_shared<BoostAsio>("asio", 2);
+  ScreenMgr::SetInstance(std::make_shared<ScreenMgr>(GLOBAL_ASIO, false));
+  const auto start = std::chrono::steady_clock::now();
+  StartSession();
+  EXPECT_TRUE(viewer_->FetchPicture());
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
+  media_->Stop();
+  ScreenMgr::SetInstance(nullptr);
+  GLOBAL_ASIO.reset();
 }
 
 TEST_F(SoundTest, MutedHostIsHeardByTheViewerOnly) {
