@@ -55,7 +55,7 @@ def service(stage):
         processes = Processes()
         ends.callback(processes.end)
         start_bus(processes, SYSTEM_BUS)
-        desktop = Desktop("ann", 4711)
+        desktop = Desktop("ann", 4711, size=(1920, 1080))
         ends.callback(desktop.end)
         desktop.activate()
         cloud = Cloud(place)
@@ -70,19 +70,29 @@ def service(stage):
             fields = pathlib.Path(f"/proc/{process.pid}/stat").read_text().rsplit(")", 1)[1].split()
             return sum(map(int, fields[11:13])) / os.sysconf("SC_CLK_TCK")
 
-        before = cpu_seconds()
-        time.sleep(IDLE_SECONDS)
-        idle = (cpu_seconds() - before) / IDLE_SECONDS
+        def load(meanwhile):
+            begin, before = time.monotonic(), cpu_seconds()
+            while time.monotonic() < begin + IDLE_SECONDS:
+                meanwhile()
+            return (cpu_seconds() - before) / (time.monotonic() - begin)
+
+        idle = load(lambda: time.sleep(1))
         memory = host.usage()[2] / 1024
 
         starts = []
         for _ in range(SESSIONS):
+            cloud.relay.wait_for("command")  # the host opens the next one after a second
             begin = time.monotonic()
             session = Viewer(cloud.relay).open()
             session.frame()
             starts.append(time.monotonic() - begin)
             session.end()
+
+        session = Viewer(cloud.relay).open()
+        idle_viewer = load(session.frame)
+        session.end()
         return [("idle, of one core", f"{idle:.2%}"), ("idle, memory", f"{memory:.0f} MiB"),
+                ("idle viewer, of one core", f"{idle_viewer:.2%}"),
                 ("session start to first picture, median",
                  f"{statistics.median(starts) * 1000:.0f} ms")]
 

@@ -55,6 +55,7 @@ class Backend:
         class Handler(BaseHTTPRequestHandler):
             protocol_version = "HTTP/1.1"
             timeout = 60
+            disable_nagle_algorithm = True  # head and body are written one by one
 
             def handle_one_request(self):
                 try:

@@ -181,6 +181,12 @@ class Relay:
             self.links.remove(link)
             return link
 
+    def wait_for(self, category="command", timeout=90):
+        """Until such a link waits, and leaves it there."""
+        link = self.take(category, timeout=timeout)
+        with self.changed:
+            self.links.append(link)
+
     def _accept(self):
         while True:
             try:
