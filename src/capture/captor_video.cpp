@@ -1,5 +1,6 @@
 #include "capture/captor_video.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 
@@ -12,6 +13,8 @@ namespace {
 
 constexpr char kTag[] = "Video";
 constexpr int kReadSlice = 1;  // seconds between two looks at whether the capture ends
+
+constexpr size_t kSmallRequestSize = 16;
 
 constexpr uint32_t kMaxSide = 4096;
 constexpr uint32_t kMaxShortSide = 2160;
@@ -222,7 +225,7 @@ bool CaptorVideo::ReadViewer(void* buffer, size_t size, const std::function<bool
 }
 
 bool CaptorVideo::ReadSmallRequest(const CEnvData& session, bool token_read) {
-  std::array<uint8_t, 16> request{};
+  std::array<uint8_t, kSmallRequestSize> request{};
   if (session.overlapping_ack_ && !token_read) return true;
   if (!ReadViewer(request.data(), request.size())) {
     LogNetworkError("recv small req from QMC error", -1);
@@ -236,6 +239,22 @@ bool CaptorVideo::ReadSmallRequest(const CEnvData& session, bool token_read) {
              name, left, top, right, bottom);
   }
   return true;
+}
+
+bool CaptorVideo::ViewerAsks() const {
+  const CEnvData& session = *env_data_;
+  if (session.flow_control_ || !video_stream_) return false;
+  // With overlapping acknowledgements some plain tokens always lie before it.
+  std::array<uint8_t, 512> ahead;
+  const ssize_t count = video_stream_->peek(ahead.data(), ahead.size());
+  ByteReader reader(ahead.data(), static_cast<size_t>(std::max<ssize_t>(count, 0)));
+  while (reader.left() >= sizeof(uint32_t)) {
+    const uint32_t token = reader.U32Le();
+    if (token != kTokenPlain && !(token == kTokenIgnored && session.overlapping_ack_)) return true;
+    if (session.overlapping_ack_ && session.multi_video_stream_) reader.Skip(4);
+    if (session.small_screen_) reader.Skip(kSmallRequestSize);
+  }
+  return false;
 }
 
 void CaptorVideo::ApplyScaleToken(CEnvData& session, uint32_t token, uint32_t display) {

@@ -45,6 +45,8 @@ class CaptorVideo : public Captor {
   /// Waits until the viewer has paid for a frame and does what its token asks.
   /// 0: go on. -1: the capture must end.
   virtual int OnSourceMsg(const std::shared_ptr<CEnvData>& session, uint32_t display);
+  /// Whether the viewer asks for something that the next pictures must not keep waiting.
+  bool ViewerAsks() const;
   /// Takes a new size of the captured picture and chooses scaling and quality for it.
   void ResolutionChange(int width, int height);
   /// Keeps the encoded picture within 4096 x 4096 and the pixels of 4096 x 2160. True when it

@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <deque>
 #include <filesystem>
+#include <functional>
 #include <thread>
 
 #include "base/process.h"
@@ -32,6 +33,7 @@ struct Picture {
   int width = 0;
   int height = 0;
   bool full_colour = false;
+  bool repeated = false;
   std::vector<uint8_t> y, u, v;
 
   Colour At(int column, int row) const {
@@ -121,8 +123,12 @@ class TestEncoder : public CMMObj {
       lock.unlock();
       while (ProcessEvent()) {
       }
-      Picture picture{frame->display_id, frame->type, static_cast<int>(config_.DstWidth),
-                      static_cast<int>(config_.DstHeight), config_.Csp == VIDEO_CSP_I444};
+      Picture picture{frame->display_id,
+                      frame->type,
+                      static_cast<int>(config_.DstWidth),
+                      static_cast<int>(config_.DstHeight),
+                      config_.Csp == VIDEO_CSP_I444,
+                      frame->repeated};
       const size_t size = size_t{config_.DstWidth} * config_.DstHeight;
       picture.y.resize(size);
       picture.u.resize(picture.full_colour ? size : size / 4);
@@ -259,6 +265,64 @@ TEST_F(CaptorTest, EveryPictureIsPaidForAndFresh) {
     ASSERT_TRUE(picture);
     EXPECT_TRUE(Shows(*picture, 320, 240, colour));
   }
+}
+
+TEST_F(CaptorTest, StillScreenCostsLittleAndChangesGoOutAtOnce) {
+  auto server = XServer::Virtual(640, 480);
+  StartScreen();
+  env_->SetFps(30, 30, 0);
+  auto& encoder = StartCaptor(0, true);
+  for (int i = 0; i < 2000; ++i) SendToken(0x12340000);
+  std::this_thread::sleep_for(2s);
+  const size_t before = encoder.pending();
+  std::this_thread::sleep_for(1s);
+  EXPECT_GE(encoder.pending(), before + 2);
+  EXPECT_LE(encoder.pending(), before + 5);
+
+  Xcb xcb;
+  xcb.connect();
+  const std::function<void(int)> changes[] = {
+      [&](int i) { server->Paint(0, 0, 9, 9, i % 2 ? 0xFFFFFF : 0); },
+      [&](int i) { xcb.fake_motion(static_cast<int16_t>(50 + i), 50, false); }};
+  for (const auto& change : changes) {
+    std::vector<double> delays;  // ms
+    for (int i = 0; i < 5; ++i) {
+      std::this_thread::sleep_for(500ms);
+      const auto start = std::chrono::steady_clock::now();
+      encoder.Next([](auto&) { return false; }, 0s);  // forgets the pictures so far
+      change(i);
+      ASSERT_TRUE(encoder.Next([](const Picture& picture) { return !picture.repeated; }));
+      delays.push_back(
+          std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
+              .count());
+    }
+    std::ranges::sort(delays);
+    EXPECT_LT(delays[2], 60);
+  }
+
+  // However fast it changes, the viewer's frame rate holds.
+  encoder.Next([](auto&) { return false; }, 0s);
+  const auto start = std::chrono::steady_clock::now();
+  for (int i = 0; std::chrono::steady_clock::now() < start + 1s; ++i) changes[0](i);
+  EXPECT_LE(encoder.pending(), 32u);
+}
+
+TEST_F(CaptorTest, StillScreenKeepsNoWishWaiting) {
+  auto server = XServer::Virtual(640, 480);
+  StartScreen();
+  env_->overlapping_ack_ = true;
+  auto& encoder = StartCaptor();
+  const auto acknowledge = [&](uint32_t token) {
+    const auto picture = encoder.Next();
+    SendToken(token);
+    return picture ? picture->width : 0;
+  };
+  for (int i = 0; i < 15; ++i) acknowledge(0x12340000);
+  acknowledge(0x12340013);
+  const auto start = std::chrono::steady_clock::now();
+  while (acknowledge(0x12340000) == 640) {
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 600ms);  // else four pauses of 250 ms
 }
 
 TEST_F(CaptorTest, PaidPictureComesFromAnotherStreamWhenItsOwnEnds) {

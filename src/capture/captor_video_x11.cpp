@@ -24,6 +24,8 @@ constexpr int kBytesPerPixel = 4;
 constexpr milliseconds kRetry(100);
 constexpr milliseconds kReconnect(1000);
 constexpr milliseconds kDefaultInterval(66);  // without a frame rate
+constexpr milliseconds kIdleInterval(250);    // between frames of a screen that doesn't change
+constexpr milliseconds kLook(20);             // for the pointer and the viewer, meanwhile
 constexpr int kJoinLimit = 3000;              // ms
 
 /// Lets the X server open the segment, whatever user it runs as, and nobody else: the
@@ -176,6 +178,7 @@ bool CaptorVideoX11::ConnectDisplay() {
                display_index_);
     return false;
   }
+  watch_.Start();
   return true;
 }
 
@@ -262,6 +265,15 @@ void CaptorVideoX11::WaitForTick() {
   } else {
     next_tick_ = now + interval;
   }
+
+  const auto step = std::max(interval, milliseconds(1));
+  const auto pause = std::min(step * repeats_, kIdleInterval - interval);
+  if (repeats_ == 0 || pause <= milliseconds(0)) return;
+  const auto end = Clock::now() + pause;
+  while (!stop_requested() && Clock::now() < end && !watch_.Changed(monitor_, cursor_blending_) &&
+         !ViewerAsks())
+    watch_.Wait(kLook);
+  next_tick_ = Clock::now() + interval;
 }
 
 bool CaptorVideoX11::CaptureFrame() {
@@ -275,8 +287,11 @@ bool CaptorVideoX11::CaptureFrame() {
   // wait for it may have been long.
   MonitorView monitor;
   if (DisplayLeft() || !GetMonitor(&monitor) || monitor != monitor_) return true;
-  const uint8_t* picture = Grab();
+  const bool with_pointer = cursor_blending_;
+  const bool repeated = !watch_.Changed(monitor_, with_pointer);
+  const uint8_t* picture = repeated ? frame_pkg_.data : Grab(with_pointer);
   if (!picture) {
+    watch_.DropPicture();
     hand_over.unlock();
     if (!std::exchange(no_image_logged_, true))
       LogWarning(LOG_QMF, "[{}] [{}, {}] No image for screen...", kTag, session_index(),
@@ -286,12 +301,14 @@ bool CaptorVideoX11::CaptureFrame() {
   }
   no_image_logged_ = false;
   token_in_hand_ = false;
+  repeats_ = repeated ? repeats_ + 1 : 0;
 
   frame_pkg_.display_id = monitor_id_;
   frame_pkg_.size = uint64_t{monitor_.width} * monitor_.height * kBytesPerPixel;
   frame_pkg_.data = picture;
   frame_pkg_.type = std::exchange(frame_type_, 0);
   if (env_data_->encoder_profile_ == 3) frame_pkg_.type |= VIDEO_TYPE_YUV444;
+  frame_pkg_.repeated = repeated;
   frame_out_ = true;
   SendFrame(&frame_pkg_);
   hand_over.unlock();
@@ -299,9 +316,10 @@ bool CaptorVideoX11::CaptureFrame() {
   return true;
 }
 
-const uint8_t* CaptorVideoX11::Grab() {
+const uint8_t* CaptorVideoX11::Grab(bool with_pointer) {
   constexpr uint32_t kAllPlanes = ~0u;
   const size_t size = size_t{monitor_.width} * monitor_.height * kBytesPerPixel;
+  watch_.BeginPicture(monitor_, with_pointer);
   if (depth_ == 0 || (size > picture_.size() && !picture_.Allocate(xcb_, size)) ||
       !xcb_.shm_get_image(static_cast<int16_t>(monitor_.x), static_cast<int16_t>(monitor_.y),
                           static_cast<uint16_t>(monitor_.width),
@@ -324,13 +342,14 @@ const uint8_t* CaptorVideoX11::Grab() {
     }
     picture = converted_.data();
   }
-  if (cursor_blending_) BlendCursor(picture);
+  if (with_pointer) BlendCursor(picture);
   return picture;
 }
 
 void CaptorVideoX11::BlendCursor(uint8_t* picture) {
   auto cursor = xcb_.get_cursor_image();
   if (!cursor) return;
+  watch_.SetPointer(cursor->x, cursor->y);
   const uint32_t* pixels = xcb_xfixes_get_cursor_image_cursor_image(cursor.get());
   const int left = cursor->x - cursor->xhot - monitor_.x;
   const int top = cursor->y - cursor->yhot - monitor_.y;

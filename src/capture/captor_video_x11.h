@@ -11,6 +11,7 @@
 #include "base/base_thread.h"
 #include "capture/captor_video.h"
 #include "capture/monitor_info.h"
+#include "capture/screen_watch.h"
 #include "capture/xcb.h"
 
 /// System V memory that the X server writes pictures into.
@@ -38,8 +39,9 @@ class SharedPicture {
 ///
 /// For each frame it waits for the viewer's token, reads the picture and hands the shared
 /// memory itself to the encoder, which converts out of it. While the encoder codes that
-/// frame, the next one is read. Every frame follows a look at the monitor, so a changed size
-/// reaches the encoder with its first frame.
+/// frame, the next one is read. While nothing changes on the screen it sends the same frame again
+/// and again, slower and slower: the encoder refines what it had no bits for. Every frame follows a
+/// look at the monitor, so a changed size reaches the encoder with its first frame.
 class CaptorVideoX11 : public CaptorVideo, public CBaseThread {
  public:
   explicit CaptorVideoX11(CBaseObj* parent);
@@ -66,15 +68,17 @@ class CaptorVideoX11 : public CaptorVideo, public CBaseThread {
   bool GetMonitor(MonitorView* monitor);
   void TakeMonitor(const MonitorView& monitor);
   void PublishConfig();
+  /// Until the viewer's frame rate allows a frame and there is a reason for one.
   void WaitForTick();
   void Sleep(std::chrono::milliseconds time);
   /// False when the capture must end.
   bool CaptureFrame();
   /// The picture of the monitor, or null.
-  const uint8_t* Grab();
+  const uint8_t* Grab(bool with_pointer);
   void BlendCursor(uint8_t* picture);
 
   Xcb xcb_;
+  ScreenWatch watch_{xcb_};
   uint32_t move_count_ = 0;  // the screen manager's when xcb_ connected
   SharedPicture picture_;
   std::vector<uint8_t> converted_;  // of a 30-bit screen
@@ -87,6 +91,7 @@ class CaptorVideoX11 : public CaptorVideo, public CBaseThread {
   bool no_image_logged_ = false;
   int32_t frame_type_ = 0;
   Clock::time_point next_tick_;
+  int repeats_ = 0;  // frames since the last change
   MediaPkg frame_pkg_;
   std::atomic<bool> frame_out_ = false;  // the encoder has not answered frame_pkg_ yet
   CBaseEvent frame_event_;

@@ -34,7 +34,8 @@ struct MediaPkg {
   int32_t display_id = 0;
   uint64_t size = 0;
   const uint8_t* data = nullptr;
-  int32_t type = 0;  // VideoTypeFlags
+  int32_t type = 0;       // VideoTypeFlags
+  bool repeated = false;  // a frame with the same bytes as the one before
 };
 
 enum VideoCfgAction : uint32_t { VIDEO_CFG_APPLY = 1, VIDEO_CFG_RESET = 2 };

@@ -265,6 +265,18 @@ bool Xcb::query_screensaver_version(XExtension* info) {
   return true;
 }
 
+bool Xcb::query_damage_version(XExtension* info) {
+  if (!QueryExtension(&xcb_damage_id, info)) return false;
+  auto x = Use();
+  if (!x) return false;
+  xcb_generic_error_t* error = nullptr;
+  XReply<xcb_damage_query_version_reply_t> reply(
+      xcb_damage_query_version_reply(x->raw, xcb_damage_query_version(x->raw, 1, 1), &error));
+  TakeVersion(std::move(reply), error, "xcb_damage_query_version_reply", info,
+              [](auto& r) { return std::tuple(r.major_version, r.minor_version); });
+  return true;
+}
+
 xcb_atom_t Xcb::intern_atom(const std::string& name, bool create) {
   auto x = Use();
   if (!x) return 0;

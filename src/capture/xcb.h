@@ -1,5 +1,6 @@
 #pragma once
 
+#include <xcb/damage.h>
 #include <xcb/randr.h>
 #include <xcb/screensaver.h>
 #include <xcb/shm.h>
@@ -91,6 +92,7 @@ class Xcb {
   bool query_xfixes_version(XExtension* info = nullptr);
   bool query_randr_version(XExtension* info = nullptr);
   bool query_screensaver_version(XExtension* info = nullptr);
+  bool query_damage_version(XExtension* info = nullptr);
 
   // Atoms, properties, windows and selections.
   xcb_atom_t intern_atom(const std::string& name, bool create);
@@ -153,6 +155,8 @@ class Xcb {
                                                   uint8_t format);
   bool shm_attach(int shm_id, bool read_only);
   bool shm_detach();
+  /// Its place on the root window; false when the server doesn't tell.
+  bool get_pointer(int* px, int* py);
   /// The server answers only a connection that has asked for the version of XFIXES.
   XReply<xcb_xfixes_get_cursor_image_reply_t> get_cursor_image();
 

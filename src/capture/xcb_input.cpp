@@ -285,6 +285,17 @@ bool Xcb::shm_detach() {
   return true;
 }
 
+bool Xcb::get_pointer(int* px, int* py) {
+  auto x = Use();
+  if (!x) return false;
+  XReply<xcb_query_pointer_reply_t> reply(
+      xcb_query_pointer_reply(x->raw, xcb_query_pointer(x->raw, x->screen->root), nullptr));
+  if (!reply) return false;
+  *px = reply->root_x;
+  *py = reply->root_y;
+  return true;
+}
+
 XReply<xcb_xfixes_get_cursor_image_reply_t> Xcb::get_cursor_image() {
   auto x = Use();
   if (!x) return nullptr;

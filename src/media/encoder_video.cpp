@@ -71,6 +71,7 @@ void CEncoderVideo::HandleEvent(const ObjEvent* event) {
 void CEncoderVideo::Configure(const VideoConfig& config) {
   LogDebug(LOG_OBJ, "[{}] [{}, {}] E_VIDEO_RECONFIG {}x{}", kTag, session_index(), encoder_index_,
            config.DstWidth, config.DstHeight);
+  converted_ = false;
   if (config.CfgAction & VIDEO_CFG_RESET) {
     Release();
     apply_failed_ = false;
@@ -120,7 +121,9 @@ int CEncoderVideo::EncodePending() {
   }
   packet_.display_id = frame.display_id;
   packet_.type = frame.type;
-  if (filter_.FilterDo(kBitsPerPixel, frame.data, planes) != 0) {
+  if (frame.repeated && converted_ && KeepsPlanes()) {
+    EventToSource();
+  } else if (converted_ = filter_.FilterDo(kBitsPerPixel, frame.data, planes) == 0; !converted_) {
     EventToSource();
     return 0;
   }

@@ -44,6 +44,8 @@ class CEncoderVideo : public CEncoder, public CBaseThread {
   virtual void Release() = 0;
   /// Where the next picture goes, Y, U and V without padding; null without a configuration.
   virtual uint8_t* const* Planes() = 0;
+  /// Whether the planes still hold the last picture after Encode, so that it can be coded again.
+  virtual bool KeepsPlanes() const { return false; }
   /// Encodes the picture in the planes and hands the result to SendPacket. Below 0: the encoder
   /// is broken.
   virtual int Encode() = 0;
@@ -68,4 +70,5 @@ class CEncoderVideo : public CEncoder, public CBaseThread {
   MediaPkg frame_;   // from the captor; it leaves both alone until it gets its answer
   MediaPkg packet_;  // to the sink
   bool apply_failed_ = false;
+  bool converted_ = false;  // the planes have got a picture of this configuration
 };

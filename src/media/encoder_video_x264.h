@@ -17,6 +17,7 @@ class CEncoderVideoQMx264 : public CEncoderVideo {
   bool Apply(const VideoConfig& config) override;
   void Release() override;
   uint8_t* const* Planes() override { return planes_; }
+  bool KeepsPlanes() const override { return true; }
   int Encode() override;
 
   SharedLibrary library_;

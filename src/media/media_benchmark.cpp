@@ -320,13 +320,17 @@ int main() {
 
     constexpr uint16_t kFps = 30;
     const auto delays = MeasureDelay(*server, kFps);
-    if (delays.size() == kMarkerChanges) {
+    kill(movement, SIGSTOP);
+    const auto still_delays = MeasureDelay(*server, kFps);
+    if (delays.size() == kMarkerChanges && still_delays.size() == kMarkerChanges) {
       printf("changed pixel to first byte, median\t%.1f ms\n", delays[delays.size() / 2]);
       printf("  worst\t%.1f ms\n", delays.back());
       printf("  frame interval and encoding\t%.1f ms\n", 1e3 / kFps + 1e3 / chain.Fps());
+      printf("  on a still desktop, median\t%.1f ms\n", still_delays[still_delays.size() / 2]);
       result = 0;
     } else {
-      printf("Only %zu of %d changes were seen.\n", delays.size(), kMarkerChanges);
+      printf("Only %zu and %zu of %d changes were seen.\n", delays.size(), still_delays.size(),
+             kMarkerChanges);
     }
   }
   ScreenMgr::SetInstance(nullptr);
