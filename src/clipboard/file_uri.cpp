@@ -47,6 +47,7 @@ std::vector<std::string> ParseUriList(std::string_view list) {
     std::string_view line = list.substr(0, list.find('\n'));
     list.remove_prefix(std::min(line.size() + 1, list.size()));
     if (line.ends_with('\r')) line.remove_suffix(1);
+    while (line.ends_with('/')) line.remove_suffix(1);
     if (line.starts_with(kScheme)) paths.push_back(UrlDecode(line.substr(kScheme.size())));
   }
   return paths;

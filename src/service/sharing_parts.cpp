@@ -4,6 +4,7 @@
 #include <boost/asio/post.hpp>
 
 #include "clipboard/clipboard.h"
+#include "dragdrop/drag_drop.h"
 
 namespace {
 
@@ -41,10 +42,45 @@ class ClipboardPart : public SessionClipboard {
   BoostAsio worker_{"Clipboard", 1};  // reads the selection, whose owner may not answer
 };
 
+class DragDropPart : public SessionDragDrop {
+ public:
+  DragDropPart(std::shared_ptr<DragDrop> engine, const SessionContext& context)
+      : engine_(std::move(engine)),
+        session_(std::make_shared<DragDropSession>(DragDropSession{
+            .items = context.data->items(),
+            .clipboard = GetClipboard(*context.env),
+            .move_pointer = [input = context.input](
+                                int16_t x, int16_t y,
+                                bool relative) { input->MouseMove(x, y, relative); },
+            .press_key = [input = context.input](
+                             uint8_t keycode,
+                             bool pressed) { input->InjectKeycode(keycode, pressed); },
+            .release_button = [input = context.input] { input->MouseClick(1, false); }})) {}
+
+  void Stop() override { engine_->StopAll(session_); }
+  void HandleRequestFile(const std::string& path) override {
+    engine_->ParseJsonFile(session_, path);
+  }
+  void OfferFiles(const std::vector<std::string>& files) override {
+    engine_->SendUpdateClipboardRequest(session_, files);
+  }
+  void OnUpload(const std::string& file_id, uint64_t size, const std::string& path) override {
+    engine_->UpdateUploadFileInfo(file_id, size, path);
+  }
+
+ private:
+  const std::shared_ptr<DragDrop> engine_;
+  const DragDrop::Session session_;
+};
+
 }  // namespace
 
 void AddSharingParts(SessionParts& parts) {
+  FuseMount::CleanUp();
   parts.clipboard = [](const SessionContext& context) {
     return std::make_shared<ClipboardPart>(context);
+  };
+  parts.drag_drop = [engine = std::make_shared<DragDrop>()](const SessionContext& context) {
+    return std::make_shared<DragDropPart>(engine, context);
   };
 }

@@ -26,6 +26,13 @@ class InputPart : public SessionInput {
     input_->SyncKeyboardLocks(caps, num, scroll);
   }
   Time last_input() const override { return input_->last_input_time(); }
+  void MouseMove(int16_t x, int16_t y, bool relative) override {
+    input_->MouseMove(x, y, relative);
+  }
+  void MouseClick(uint8_t button, bool pressed) override { input_->MouseClick(button, pressed); }
+  void InjectKeycode(uint8_t keycode, bool pressed) override {
+    input_->InjectKeycode(keycode, pressed);
+  }
 
  private:
   const std::shared_ptr<CInput> input_;

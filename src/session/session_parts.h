@@ -39,6 +39,10 @@ class SessionInput : public SessionPart {
   virtual void SetRemoteControlEnabled(bool on) = 0;
   virtual void SyncKeyboardLocks(bool caps, bool num, bool scroll) = 0;
   virtual Time last_input() const { return kNever; }
+  /// For drag and drop, which plays a part of the viewer's.
+  virtual void MouseMove(int16_t /*x*/, int16_t /*y*/, bool /*relative*/) {}
+  virtual void MouseClick(uint8_t /*button*/, bool /*pressed*/) {}
+  virtual void InjectKeycode(uint8_t /*keycode*/, bool /*pressed*/) {}
 };
 
 /// Picture and sound.
@@ -119,6 +123,9 @@ class SessionDragDrop : public SessionPart {
  public:
   virtual void HandleRequestFile(const std::string& path) = 0;
   virtual void OfferFiles(const std::vector<std::string>& files) = 0;
+  /// A program of the desktop gets that file now: the viewer uploads it to `path`.
+  virtual void OnUpload(const std::string& /*file_id*/, uint64_t /*size*/,
+                        const std::string& /*path*/) {}
 };
 
 /// What a new part may use. Parts come into being in the order of SessionParts; those made
@@ -130,6 +137,7 @@ struct SessionContext {
   std::shared_ptr<SessionInput> input;
   std::shared_ptr<SessionDataChannel> data;
   std::shared_ptr<SessionFiles> files;
+  std::shared_ptr<SessionDragDrop> drag_drop;
 };
 
 /// Makes the parts of each new session. main fills in the real ones, each behind an adapter.

@@ -1,0 +1,343 @@
+#include "dragdrop/drag_drop.h"
+
+#include <boost/asio/post.hpp>
+#include <fstream>
+#include <future>
+#include <thread>
+
+#include "base/logger.h"
+#include "clipboard/file_uri.h"
+#include "desktop/active_session_monitor.h"
+#include "dragdrop/nautilus.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr char kTag[] = "DragDrop";
+constexpr size_t kLongestRequest = 64 << 20;
+constexpr auto kDragTick = 100ms;
+constexpr auto kIdleTick = 1s;  // only time can end it
+constexpr auto kDragLimit = 30s;
+constexpr auto kDownloadLimit = 5s;
+constexpr auto kEndSoon = 100ms;
+constexpr xcb_keysym_t kEscape = 0xff1b;
+
+std::string ReadRequest(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  file.seekg(0, std::ios::end);
+  const auto size = static_cast<size_t>(std::max<std::streamoff>(file.tellg(), 0));
+  if (size <= kItemHeaderSize || size > kLongestRequest) return "";
+  std::string text(size - kItemHeaderSize, '\0');
+  file.seekg(kItemHeaderSize);
+  file.read(text.data(), static_cast<std::streamsize>(text.size()));
+  text.resize(std::min(text.find('\0'), text.size()));
+  return text;
+}
+
+std::string Text(const Json& object, const char* key) {
+  return JsonToString(JsonMember(object, key));
+}
+
+bool IsFolder(const Json& entry) { return Text(entry, "isFolder") == "1"; }
+
+}  // namespace
+
+DragDrop::DragDrop() = default;
+
+DragDrop::~DragDrop() {
+  newer_list_ = true;
+  worker_.ForceStop(0);
+  worker_.Join();
+}
+
+void DragDrop::Post(std::function<void()> work) {
+  boost::asio::post(worker_.context(), std::move(work));
+}
+
+void DragDrop::Bind(const Session& session) {
+  if (session_ == session) return;
+  StopAllUpload();
+  StopDragDropDownload();
+  session_ = session;
+}
+
+void DragDrop::StopAll(const Session& session) {
+  std::promise<void> done;
+  newer_list_ = true;
+  Post([&] {
+    if (session_ == session) Bind(nullptr);
+    done.set_value();
+  });
+  done.get_future().wait();
+}
+
+void DragDrop::ParseJsonFile(const Session& session, const std::string& path) {
+  auto request = ParseJson(ReadRequest(path));
+  if (!request) return LogError(LOG_QMF, "[{}] A request that is no JSON", kTag);
+  Post([this, session, request = std::move(*request)] {
+    LogDebug(LOG_QMF, "[{}] ParseJsonFile() request: {}", kTag, Text(request, "request"));
+    Bind(session);
+    if (FindUser()) Dispatch(request);
+  });
+}
+
+void DragDrop::Dispatch(const Json& request) {
+  const std::string name = Text(request, "request");
+  if (name == "fileDragLeave") return OnFileDragLeave();
+  if (name == "fileListRequest") return OnFileListRequest(request);
+  if (name == "fileListResponse") return OnFileListResponse(request);
+  if (name == "updateClipboard") return OnUpdateClipboard(request);
+  const bool drags = name == "fileDragEnter" || name == "fileDropped" || name == "fileDragQuery";
+  if (!drags || !IsNautilusAvailable()) return;
+  if (name == "fileDragEnter") return OnFileDragEnter(request);
+  if (name == "fileDropped") return OnFileDropped();
+  OnFileDragQuery();
+}
+
+bool DragDrop::FindUser() {
+  const auto active = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
+  user_ = active.IsGreeter() ? std::nullopt : UserAccount::Find(active.user);
+  mount_point_ = active.xdg_runtime_dir + "/quillmerefuse";
+  if (user_ && !active.xdg_runtime_dir.empty()) return true;
+  LogError(LOG_QMF, "[{}] Nobody is logged in who could have files", kTag);
+  return false;
+}
+
+bool DragDrop::IsNautilusAvailable() {
+  if (nautilus_user_ != user_->uid) nautilus_available_ = CheckNautilusAvailable();
+  nautilus_user_ = user_->uid;
+  return nautilus_available_;
+}
+
+// Upload.
+
+std::shared_ptr<UploadFiles> DragDrop::MakeFiles(const Json& request, const char* path_key) {
+  const UploadKind kind =
+      Text(request, "request") == "updateClipboard" ? UploadKind::Copy : UploadKind::Drag;
+  auto files = std::make_shared<UploadFiles>([this, kind](const UploadFiles::Info& file) {
+    Post([this, kind, file] { SendFileRequest(kind, file); });
+  });
+  for (const Json& entry : JsonMember(request, "files")) {
+    std::string name = Text(entry, "fileName");
+    std::replace(name.begin(), name.end(), '\\', '/');
+    const bool is_folder = IsFolder(entry);
+    if (!files->Add({.name = name,
+                     .client_path = Text(entry, path_key),
+                     .size = is_folder ? 0 : JsonToUInt64(JsonMember(entry, "fileSize")),
+                     .is_folder = is_folder}))
+      LogError(LOG_QMF, "[{}] Refused a file of that name: {}", kTag, name);
+  }
+  return files;
+}
+
+std::vector<std::string> DragDrop::MountedPaths(const UploadFiles& files) const {
+  std::vector<std::string> paths;
+  for (const std::string& name : files.TopLevel()) paths.push_back(mount_point_ + "/" + name);
+  return paths;
+}
+
+bool DragDrop::MountFuse(UploadKind kind, const std::shared_ptr<UploadFiles>& files) {
+  mount_ = FuseMount::Create(mount_point_, *user_, files);
+  if (!mount_) return false;
+  kind_ = kind;
+  std::lock_guard lock(mutex_);
+  mounted_files_ = files;
+  mounted_at_ = mount_point_ + "/";
+  return true;
+}
+
+void DragDrop::OnUpdateClipboard(const Json& request) {
+  StopAllUpload();
+  const auto files = MakeFiles(request, "copyPath");
+  const auto paths = MountedPaths(*files);
+  if (paths.empty() || !MountFuse(UploadKind::Copy, files)) return;
+  session_->clipboard->SetClipboardDataFromFileCopy(paths);
+  Tick();
+}
+
+void DragDrop::OnFileDragEnter(const Json& request) {
+  StopAllUpload();
+  const auto paths = MountedPaths(*MakeFiles(request, "dragPath"));
+  Json files = Json::array();
+  for (const Json& entry : JsonMember(request, "files"))
+    files.push_back({{"dragPath", JsonMember(entry, "dragPath")},
+                     {"fileName", JsonMember(entry, "fileName")},
+                     {"isFolder", JsonMember(entry, "isFolder")}});
+  auto source = std::make_unique<XdndSource>(paths);
+  if (!source->Open()) return;
+  source_ = std::move(source);
+  drag_deadline_ = Clock::now() + kDragLimit;
+  Tick();
+  SendRequest(*session_->items, "REQ.DAT", ITEM_DRAG_DROP_4,
+              {{"ID", NextId()}, {"files", files}, {"request", "fileListRequest"}});
+}
+
+void DragDrop::OnFileListResponse(const Json& request) {
+  if (source_ && !mount_) drag_files_ = MakeFiles(request, "dragPath");
+}
+
+void DragDrop::OnFileDropped() {
+  if (!download_files_.empty()) {
+    LogDebug(LOG_QMF, "[{}] Immediately stop incomplete drag-and-drop download operation", kTag);
+    StopDragDropDownload();
+  }
+  if (!source_ || mount_) return;
+  if (!drag_files_) LogError(LOG_QMF, "[{}] Dropped before the files were known", kTag);
+  if (!drag_files_ || !source_->CanDrop() || !MountFuse(UploadKind::Drag, drag_files_))
+    return StopAllUpload();
+  drag_files_->set_deadline(Clock::now() + kDragLimit);
+  source_->Drop();
+}
+
+void DragDrop::OnFileDragLeave() {
+  if (source_) StopAllUpload();
+  download_deadline_ = Clock::now() + (download_files_.empty() ? kEndSoon : kDownloadLimit);
+}
+
+void DragDrop::SendFileRequest(UploadKind kind, const UploadFiles::Info& file) {
+  if (!session_ || !mount_) return;
+  const std::string name = file.name.substr(file.name.rfind('/') + 1);
+  SendRequest(*session_->items, "REQ.DAT", ITEM_DRAG_DROP_5,
+              {{"fileID", NextId()},
+               {"fileName", name},
+               {"qmcPath", file.client_path},
+               {"qmsPath", mount_point_ + "/" + file.name},
+               {"request", kind == UploadKind::Copy ? "fileCP" : "fileDrag"}});
+}
+
+std::string DragDrop::NextId() {
+  using namespace std::chrono;
+  const auto now = duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+  last_id_ = std::max(last_id_ + 1, static_cast<uint64_t>(now));  // two may come at once
+  return std::to_string(last_id_);
+}
+
+void DragDrop::UpdateUploadFileInfo(const std::string& id, uint64_t size, const std::string& path) {
+  std::lock_guard lock(mutex_);
+  if (mounted_files_ && path.starts_with(mounted_at_))
+    mounted_files_->BindUpload(id, size, path.substr(mounted_at_.size()));
+}
+
+void DragDrop::StopAllUpload() {
+  {
+    std::lock_guard lock(mutex_);
+    mounted_files_.reset();
+  }
+  if (mount_ && kind_ == UploadKind::Copy) session_->clipboard->StopSelectionOwner();
+  source_.reset();
+  mount_.reset();
+  drag_files_.reset();
+}
+
+// Download.
+
+void DragDrop::SendUpdateClipboardRequest(const Session& session,
+                                          const std::vector<std::string>& paths) {
+  newer_list_ = true;
+  ++waiting_lists_;
+  Post([this, session, paths] {
+    if (--waiting_lists_ > 0) return;
+    newer_list_ = false;
+    if (!FindUser()) return;
+    RequestFile file(*session->items, "REQ.DAT", ITEM_DRAG_DROP_3);
+    file.Write(std::string(R"({"files":)"));
+    if (!WriteFileList(file, paths, "copyPath", *user_, newer_list_)) return;
+    file.Write(std::string(R"(,"request":"updateClipboard"})"));
+    file.Send();
+  });
+}
+
+void DragDrop::OnFileDragQuery() {
+  StopDragDropDownload();
+  auto target = std::make_unique<XdndTarget>();
+  if (!target->Open()) return;
+  target_ = std::move(target);
+  downloading_ = true;
+  download_deadline_ = Clock::now() + kDownloadLimit;
+  Tick();
+  // The program that drags must see the pointer move over the new window.
+  std::this_thread::sleep_for(100ms);
+  session_->move_pointer(100, 100, false);
+  std::this_thread::sleep_for(10ms);
+  session_->move_pointer(-1, -1, true);
+  std::this_thread::sleep_for(10ms);
+  session_->move_pointer(2, 2, true);
+}
+
+void DragDrop::SendQueryResponse(const std::string& uri_list) {
+  download_files_ = FindLocalFiles(ParseUriList(uri_list), *user_);
+  if (download_files_.empty()) return;
+  Json files = Json::array();
+  for (const auto& [path, is_folder] : download_files_)
+    files.push_back({{"dragPath", path},
+                     {"fileName", path.substr(path.rfind('/') + 1)},
+                     {"isFolder", is_folder ? "1" : "0"}});
+  SendRequest(*session_->items, "RES.DAT", ITEM_DRAG_DROP_4,
+              {{"files", files}, {"request", "fileDragQuery"}});
+}
+
+void DragDrop::OnFileListRequest(const Json& request) {
+  if (download_files_.empty()) return;
+  std::vector<std::string> paths;  // only what is dragged: the viewer could ask for anything
+  for (const Json& entry : JsonMember(request, "files"))
+    if (std::string path = Text(entry, "dragPath"); download_files_.contains(path))
+      paths.push_back(std::move(path));
+  RequestFile file(*session_->items, "RES.DAT", ITEM_DRAG_DROP_4);
+  file.Write(std::string(R"({"ID":)"));
+  file.Write(JsonMember(request, "ID"));
+  file.Write(std::string(R"(,"files":)"));
+  newer_list_ = false;
+  if (!WriteFileList(file, paths, "dragPath", *user_, newer_list_)) return;
+  file.Write(std::string(R"(,"request":"fileListResponse"})"));
+  if (file.Send()) download_deadline_ = Clock::now() + kEndSoon;
+}
+
+void DragDrop::StopDragDropDownload() {
+  if (std::exchange(downloading_, false)) {
+    // Ends the drag of the local program, whose button the viewer still holds.
+    LogDebug(LOG_QMF, "[{}] Call key ESC and left mouse button leave", kTag);
+    Xcb xcb;
+    const uint8_t escape = xcb.connect() ? xcb.get_keycode(kEscape, nullptr) : 0;
+    session_->press_key(escape, true);
+    std::this_thread::sleep_for(50ms);
+    session_->press_key(escape, false);
+    std::this_thread::sleep_for(50ms);
+    session_->release_button();
+  }
+  target_.reset();
+  download_files_.clear();
+}
+
+// Time.
+
+void DragDrop::Tick() {
+  if (source_) {
+    const auto state = source_->Tick();
+    if (state == XdndSource::State::Failed) StopAllUpload();
+    if (state == XdndSource::State::Taken) source_.reset();
+  }
+  if (mount_) {
+    std::shared_ptr<UploadFiles> files;
+    {
+      std::lock_guard lock(mutex_);
+      files = mounted_files_;
+    }
+    if (mount_->ended() || Clock::now() > files->deadline()) StopAllUpload();
+  }
+  if (target_) {
+    if (const auto list = target_->Tick()) {
+      target_.reset();
+      SendQueryResponse(*list);
+    }
+  }
+  if (downloading_ && Clock::now() > download_deadline_) StopDragDropDownload();
+
+  if (source_ && !mount_ && Clock::now() > drag_deadline_) StopAllUpload();
+
+  if (!source_ && !mount_ && !downloading_) return;
+  timer_.expires_after(source_ || downloading_ ? Clock::duration(kDragTick) : kIdleTick);
+  timer_.async_wait([this](const boost::system::error_code& error) {
+    if (!error) Tick();
+  });
+}

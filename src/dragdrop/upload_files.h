@@ -1,0 +1,105 @@
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/unique_fd.h"
+
+/// The parts of a file that have arrived.
+class ByteRanges {
+ public:
+  void Add(uint64_t begin, uint64_t end);
+  bool Cover(uint64_t begin, uint64_t end) const;
+  void Clear() { ranges_.clear(); }
+
+ private:
+  std::map<uint64_t, uint64_t> ranges_;  // begin -> end, none touches another
+};
+
+/// The files of one drag or copy from the viewer: what the desktop's programs see of them before
+/// their content is there, and the content as it arrives.
+///
+/// A file's content is asked for when a program first reads it. It then comes as an ordinary
+/// upload, and goes into a file without a name, which nobody else can reach. Once a program has
+/// read it to its end, it is let go when the next file is begun.
+///
+/// Any thread may call any method. Entries have numbers, 0 is the folder that holds all.
+class UploadFiles {
+ public:
+  using Clock = std::chrono::steady_clock;
+  using Entry = size_t;
+
+  struct Info {
+    std::string name;  // its path below the root
+    std::string client_path;
+    uint64_t size = 0;
+    bool is_folder = false;
+  };
+
+  /// `wanted` is called for each file that a program begins to read, on that thread.
+  explicit UploadFiles(std::function<void(const Info&)> wanted) : wanted_(std::move(wanted)) {
+    nodes_.emplace_back().info.is_folder = true;
+  }
+
+  /// Adds a file or folder with the folders above it, in place of one of that name. False, and
+  /// nothing is added, for a name that leads out of the root or through a file.
+  bool Add(Info info);
+  /// The entries directly below the root.
+  std::vector<std::string> TopLevel() const;
+
+  std::optional<Entry> Find(Entry folder, const std::string& name) const;
+  Info Get(Entry entry) const;
+  std::vector<std::pair<std::string, Entry>> List(Entry folder) const;
+
+  enum class ReadState { Done, Waiting, Failed };
+  /// Reads what is there of the range. Waiting: a part of it is still to come.
+  ReadState Read(Entry entry, uint64_t offset, size_t size, std::string* data);
+  /// A program begins at the file's start. `copies`: it only takes a copy, once.
+  void BeginRead(Entry entry, bool copies);
+
+  /// An upload has begun for the file of that name. Its writer opens a file with the name `id`
+  /// beside it.
+  void BindUpload(const std::string& id, uint64_t size, const std::string& name);
+  std::optional<Entry> FindUpload(Entry folder, const std::string& id) const;
+  /// 0 or an errno value, after which nobody can read the file.
+  int Write(Entry entry, uint64_t offset, const void* data, size_t size);
+
+  /// When nobody will need the files any more, as it looks now.
+  Clock::time_point deadline() const;
+  void set_deadline(Clock::time_point deadline);
+
+ private:
+  struct Node {
+    Info info;
+    std::map<std::string, Entry> children;
+    std::string upload_id;
+    UniqueFd content;
+    ByteRanges written;
+    uint64_t read_since_start = 0;
+    bool requested = false;
+    bool failed = false;
+    bool read_to_end = false;
+  };
+
+  // Called with mutex_ held.
+  std::optional<Entry> FindPath(const std::string& path) const;
+  void SetReadToEnd(Entry entry, bool value);
+  void DropReadFiles();
+  void Extend();
+
+  const std::function<void(const Info&)> wanted_;
+
+  mutable std::mutex mutex_;  // guards all below
+  std::vector<Node> nodes_;
+  std::vector<Entry> read_files_;  // whose content may go
+  size_t unread_ = 0;              // files that no program has read to the end
+  bool copying_ = false;           // the last reader only takes copies
+  Clock::time_point deadline_ = Clock::time_point::max();
+};
