@@ -106,15 +106,38 @@ def start_bus(processes, path, kind="system", **options):
     return bus
 
 
+PASSWORD = "correct horse"  # of every user below
+
+
+def add_user(name, uid, home):
+    """An account that exists in this mount namespace only."""
+    password = subprocess.run(["openssl", "passwd", "-6", PASSWORD], check=True,
+                              capture_output=True, text=True).stdout.strip()
+    for file, line in (("passwd", f"{name}:x:{uid}:{uid}::{home}:/bin/sh"),
+                       ("group", f"{name}:x:{uid}:"),
+                       ("shadow", f"{name}:{password}:20000:0:99999:7:::")):
+        own = pathlib.Path(f"/run/{file}")
+        text = pathlib.Path(f"/etc/{file}").read_text()
+        if f"\n{name}:" in text:
+            continue
+        if not own.exists():
+            own.touch(0o600 if file == "shadow" else 0o644)
+            own.write_text(text)
+            subprocess.run(["mount", "--bind", own, f"/etc/{file}"], check=True)
+        with own.open("a") as out:
+            out.write(line + "\n")
+    return pwd.getpwnam(name)
+
+
 class Desktop:
     """A user with an X display and a sound server, as the login manager would start them."""
 
-    PASSWORD = "correct horse"
+    PASSWORD = PASSWORD
 
     def __init__(self, name, uid, size=(1280, 720), home=None):
         self.processes = Processes()
         self.home = pathlib.Path(home or tempfile.mkdtemp(prefix=f"{name}-"))
-        self.user = self._add_user(name, uid)
+        self.user = add_user(name, uid, self.home)
         self.runtime = pathlib.Path(f"/run/user/{uid}")
         for path in (self.home, self.runtime):
             path.mkdir(parents=True, exist_ok=True)
@@ -152,25 +175,6 @@ class Desktop:
     def end(self):
         self.processes.end()
         shutil.rmtree(self.home, ignore_errors=True)
-
-    def _add_user(self, name, uid):
-        """The account exists in this mount namespace only."""
-        password = subprocess.run(["openssl", "passwd", "-6", self.PASSWORD], check=True,
-                                  capture_output=True, text=True).stdout.strip()
-        for file, line in (("passwd", f"{name}:x:{uid}:{uid}::{self.home}:/bin/sh"),
-                           ("group", f"{name}:x:{uid}:"),
-                           ("shadow", f"{name}:{password}:20000:0:99999:7:::")):
-            own = pathlib.Path(f"/run/{file}")
-            text = pathlib.Path(f"/etc/{file}").read_text()
-            if f"\n{name}:" in text:
-                continue
-            if not own.exists():
-                own.touch(0o600 if file == "shadow" else 0o644)
-                own.write_text(text)
-                subprocess.run(["mount", "--bind", own, f"/etc/{file}"], check=True)
-            with own.open("a") as out:
-                out.write(line + "\n")
-        return pwd.getpwnam(name)
 
     def _start_x(self, size):
         read, write = os.pipe()

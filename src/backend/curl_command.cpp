@@ -293,7 +293,7 @@ int CurlCommand::RunOnce(std::string& error, uint32_t& http_status, std::string&
   if (ShouldLog(LOG_OBJ, spdlog::level::trace))
     LogTrace(LOG_OBJ, "[{}] ({}:{}) \n{}\n\ncurl_ret = {}, http_status_code = {}, response =\n{}\n",
              "Run", __FILE__, __LINE__, CommandLine(true), result, http_status,
-             MaskSecrets(response));
+             hide_query_ ? kMask : MaskSecrets(response));
   return result;
 }
 

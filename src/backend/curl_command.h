@@ -21,7 +21,8 @@ class CurlCommand {
   const std::string& GetUser() const { return user_; }
   void SetUrl(std::string url) { url_ = std::move(url); }
   const std::string& GetUrl() const { return url_; }
-  /// For an address that is a key by itself: logs show it without its query.
+  /// For an address that is a key by itself: logs show it without its query, and no
+  /// response, which may lead on to another one.
   void HideQuery() { hide_query_ = true; }
   /// The response's body goes into this open file instead of `response`, whoever runs curl. The
   /// caller's to close.

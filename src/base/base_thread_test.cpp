@@ -3,11 +3,14 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <functional>
 #include <future>
 #include <stdexcept>
 
 #include "base/base_event.h"
+#include "base/job_threads.h"
+#include "base/test_eventually.h"
 #include "base/unique_fd.h"
 
 using namespace std::chrono_literals;
@@ -101,6 +104,24 @@ TEST(BaseEvent, CountsAndWakesAllWhenClosed) {
   event.Uninit();
   EXPECT_EQ(first.get(), 1);
   EXPECT_EQ(second.get(), 1);
+}
+
+TEST(JobThreads, RunBesideEachOtherUntilTheyAreStopped) {
+  std::atomic<int> running = 0, ended = 0;
+  JobThreads jobs("Jobs");
+  for (int i = 0; i < 3; ++i) {
+    jobs.Start([&] {
+      ++running;
+      while (!ThreadInterrupted()) std::this_thread::sleep_for(1ms);
+      ++ended;
+    });
+  }
+  EXPECT_TRUE(Eventually([&] { return running == 3; }));
+  EXPECT_TRUE(jobs.Stop());
+  EXPECT_EQ(ended, 3);
+  jobs.Start([&] { ++running; });
+  EXPECT_TRUE(jobs.Stop());
+  EXPECT_EQ(running, 3);
 }
 
 }  // namespace

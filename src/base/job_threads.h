@@ -7,6 +7,9 @@
 
 class CBaseThread;
 
+/// Takes a job that may run for hours, and returns at once.
+using StartJob = std::function<void(std::function<void()>)>;
+
 /// Gives each job that may take long a thread of its own, so that it holds nothing else up.
 /// Usable from any thread.
 class JobThreads {

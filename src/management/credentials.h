@@ -29,6 +29,19 @@ bool CheckAccount(const Json& order, std::string& user, bool& complete);
 /// Results of orders that nobody is entitled to.
 enum : int { NO_CREDENTIAL = -3, WRONG_PASSWORD = -4, NO_VALID_CREDENTIAL = -6 };
 
+/// While this lives, the calling thread touches files with the rights of the account, or without
+/// one with the service's own. Test it first, as UserRights.
+class AccountRights {
+ public:
+  explicit AccountRights(const std::optional<UserAccount>& account) {
+    if (account) rights_.emplace(*account);
+  }
+  explicit operator bool() const { return !rights_ || *rights_; }
+
+ private:
+  std::optional<UserRights> rights_;
+};
+
 /// Finds out as whom an order runs: `account`, or root without one. Returns 0, or the order's
 /// result. `user`: whom the order named, empty for root. `order_name`: for the log.
 int Authorise(const char* order_name, const Json& order, bool default_credential_valid,

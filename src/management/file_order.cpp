@@ -28,18 +28,6 @@ constexpr char kTag[] = "OneToMany";
 constexpr int kTooLate = -5;
 constexpr mode_t kUsualMode = 0644;
 
-/// While this lives, this thread touches files with the rights of the account, or with its own.
-class Rights {
- public:
-  explicit Rights(const std::optional<UserAccount>& account) {
-    if (account) rights_.emplace(*account);
-  }
-  explicit operator bool() const { return !rights_ || *rights_; }
-
- private:
-  std::optional<UserRights> rights_;
-};
-
 std::string PartialName(const std::string& name, const std::string& action_id,
                         const std::string& action_log_id) {
   return (name.starts_with('.') ? "" : ".") + name + "." + action_id + "." + action_log_id;
@@ -140,20 +128,20 @@ class FileOrder {
     if (auto outcome = Open(entry, name, partial, folder, file)) return *outcome;
     int outcome = Download(entry, folder, file);
     if (outcome == FILE_PLACED) outcome = Change(entry, file);
-    const Rights rights(account_);
-    if (outcome == FILE_PLACED && !Move(folder, partial, name, file)) {
+    const AccountRights rights(account_);
+    if (outcome == FILE_PLACED && !(rights && Move(folder, partial, name, file))) {
       LogError(LOG_QMF, "[{}] FileDispatch(): Failed moving the downloaded file to destination",
                kTag);
       outcome = FILE_NOT_WRITTEN;
     }
-    if (outcome != FILE_PLACED) unlinkat(folder.get(), partial.c_str(), 0);
+    if (outcome != FILE_PLACED && rights) unlinkat(folder.get(), partial.c_str(), 0);
     return outcome;
   }
 
   /// Opens the destination's folder and a new file in it, or tells why there is nothing to do.
   std::optional<int> Open(const FileEntry& entry, const std::string& name,
                           const std::string& partial, UniqueFd& folder, UniqueFd& file) {
-    const Rights rights(account_);
+    const AccountRights rights(account_);
     if (!rights) return FILE_NOT_WRITTEN;
     const fs::path parent = fs::path(entry.path).parent_path();
     std::error_code error;
@@ -299,7 +287,7 @@ void RemovePartialFile(const std::string& destination, const std::string& action
   const auto account = user.empty() ? std::nullopt : UserAccount::Find(user);
   if (!user.empty() && !account) return;
   const fs::path path(destination);
-  const Rights rights(account);
+  const AccountRights rights(account);
   const std::string partial = PartialName(path.filename(), action_id, action_log_id);
   if (rights) unlink((path.parent_path() / partial).c_str());
 }

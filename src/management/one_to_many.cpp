@@ -61,7 +61,16 @@ bool IsId(const Json& id) {
 }  // namespace
 
 void OneToMany::HandleAction(const Json& commands) {
-  if (geteuid() != 0) return;
+  if (geteuid() == 0) start_job_([this, commands] { CarryOut(commands); });
+}
+void OneToMany::HandleSchedule(const Json& policy) {
+  if (geteuid() == 0) start_job_([this, policy] { Confirm(policy); });
+}
+void OneToMany::ReportUnfinished() {
+  if (geteuid() == 0) start_job_([this] { SendUnfinished(); });
+}
+
+void OneToMany::CarryOut(const Json& commands) {
   const struct {
     const char* name;
     void (OneToMany::*carry_out)(const Json&);
@@ -123,7 +132,7 @@ bool OneToMany::Begin(const char* order_name, const Json& report) {
   }
   if (journal_.Begin(report)) return true;
   LogInfo(LOG_QMF, "[{}] {}(): This order was already carried out", kTag, order_name);
-  ReportUnfinished();
+  SendUnfinished();
   return false;
 }
 
@@ -133,7 +142,7 @@ void OneToMany::Finish(const Json& report) {
   journal_.End(report, ScheduleResult(report));
 }
 
-void OneToMany::ReportUnfinished() {
+void OneToMany::SendUnfinished() {
   for (const Json& report : journal_.TakeOpen()) {
     const std::string id = JsonToString(JsonMember(report, "action_id"));
     const std::string log_id = JsonToString(JsonMember(report, "action_log_id"));
@@ -158,8 +167,7 @@ bool OneToMany::ScheduleResult(Json report) {
   return call.Answered();
 }
 
-void OneToMany::HandleSchedule(const Json& policy) {
-  if (geteuid() != 0) return;
+void OneToMany::Confirm(const Json& policy) {
   const struct {
     const char* name;
     std::function<Json(const std::string&)> report;  // the first one of an action

@@ -25,7 +25,8 @@ class OneToManyTest : public OrderTest {
   }
 
   void Restart() {
-    service_ = std::make_unique<OneToMany>([] { return "T2:token"; }, directory_ / "orders");
+    service_ = std::make_unique<OneToMany>([](auto job) { job(); }, [] { return "T2:token"; },
+                                           directory_ / "orders");
     service_->second_ = std::chrono::milliseconds(10);
   }
 

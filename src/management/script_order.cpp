@@ -214,10 +214,8 @@ class ScriptOrder {
   UniqueFd CopyLog(const std::string& path, const PrivateFolder& logs, const std::string& name) {
     UniqueFd source;
     {
-      std::optional<UserRights> rights;
-      if (account_) rights.emplace(*account_);
-      if (!rights || *rights)
-        source.reset(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+      const AccountRights rights(account_);
+      if (rights) source.reset(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
     }
     struct stat status{};
     if (!source || fstat(source.get(), &status) != 0 || !S_ISREG(status.st_mode)) return UniqueFd();

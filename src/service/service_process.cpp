@@ -16,6 +16,8 @@
 #include "desktop/active_session_monitor.h"
 #include "input/uinput.h"
 #include "input/xkb_common.h"
+#include "management/one_to_many.h"
+#include "management/wake_on_lan.h"
 #include "p2p/udp_p2p_conn.h"
 #include "pipe/pipe_table.h"
 #include "relay/cloud_channel.h"
@@ -23,6 +25,7 @@
 #include "session/controller_adapters.h"
 #include "session/desktop_parts.h"
 #include "sessiontable/session_mgr.h"
+#include "update/auto_update.h"
 
 namespace {
 
@@ -128,8 +131,7 @@ ServiceProcess::ServiceProcess()
                                    .parts = MakeSessionParts(),
                                    .channels = parts_.channels});
 
-  backend_->SetLinks(
-      {.sessions = parts_.controller.get(), .relay = relay_.get(), .updates = parts_.updates});
+  backend_->SetLinks(MakeBackendLinks());
   backend_->access_token_changed_.connect(
       [](const std::string& token) { ActiveSessionMonitor::Instance().OnAccessToken(token); });
   SessionMgr::Instance().SetExecutor(session_pool_);
@@ -138,6 +140,26 @@ ServiceProcess::ServiceProcess()
   CloudChannel::SetTunnelStarter(StartTunnel);
   DBus::Service::SetProxyTester(TestProxy);
   DBus::Service::SetProxyTestUser(IsDesktopUser);
+}
+
+PresenceLinks ServiceProcess::MakeBackendLinks() {
+  PresenceLinks links{.sessions = parts_.controller.get(),
+                      .relay = relay_.get(),
+                      .make_wake_on_lan = [] { return std::make_shared<CWakeOnLanWrapper>(); }};
+  if (IsKivEdition()) return links;  // manages nobody's computer
+
+  auto start_job = [this](std::function<void()> job) { jobs_.Start(std::move(job)); };
+  auto access_token = [this] { return backend_->env_.access_token_.Get(); };
+  auto orders = std::make_shared<OneToMany>(start_job, access_token, GetExeDir() + "/.orders");
+  backend_->access_token_changed_.connect([orders](const std::string& token) {
+    if (!token.empty()) orders->ReportUnfinished();
+  });
+  links.orders = orders;
+  links.updates = parts_.updates = std::make_shared<AutoUpdate>(AutoUpdate::Links{
+      .start_job = start_job, .access_token = access_token, .active_sessions = [] {
+        return static_cast<int>(SessionMgr::Instance().CountActiveSessions());
+      }});
+  return links;
 }
 
 ServiceProcess::~ServiceProcess() {
@@ -207,6 +229,7 @@ bool ServiceProcess::Stop() {
   auto& monitor = ActiveSessionMonitor::Instance();
   bool ended = GLOBAL_ASIO->JoinFor(2000);
   ended &= parts_.controller->Stop();
+  ended &= jobs_.Stop();
   DBus::Service::Stop();
   agent_.Stop();
   ctrl_mon_.Stop();

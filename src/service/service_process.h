@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/boost_asio.h"
+#include "base/job_threads.h"
 #include "presence/be_mach.h"
 #include "relay/relay_command.h"
 #include "service/companion.h"
@@ -26,6 +27,7 @@ class ServiceProcess {
   bool Stop();
 
  private:
+  PresenceLinks MakeBackendLinks();
   void OpenPipes();
   void FollowDesktopUser();
   void OnUserChanged(unsigned uid);
@@ -33,6 +35,7 @@ class ServiceProcess {
   void ClosePipes();
   bool WaitForBackend();
 
+  JobThreads jobs_{"Management"};  // what the back end orders may take hours
   const std::shared_ptr<BoostAsio> session_pool_;
   const std::unique_ptr<QMSZorBEMach> backend_;
   const std::unique_ptr<RelayCommand> relay_;

@@ -22,8 +22,6 @@ void Reply(int cmd_id, const std::string& text) {
   g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_GUI_UPDATE_INFO, cmd_id, text);
 }
 
-bool UsesSha1() { return IsCloudServerID245(); }
-
 /// A work directory that only the service can write; removed again unless kept.
 class PrivateDir {
  public:
@@ -64,7 +62,7 @@ void UpdateDialogue::Answer(int cmd_id, const std::string& text) {
     case UPDATE_URL:
       return Reply(cmd_id, Offered("url"));
     case UPDATE_CHECKSUM:
-      return Reply(cmd_id, Offered(UsesSha1() ? "sha1" : "sha256"));
+      return Reply(cmd_id, Offered(IsCloudServerID245() ? "sha1" : "sha256"));
     case UPDATE_PACKAGE_TOOL:
       return Reply(cmd_id, PackageManager::Instance().package_tool_);
     case UPDATE_ARCH:
@@ -143,11 +141,6 @@ void UpdateDialogue::Install(const std::string& package) {
       directory.path() + "/update" + std::filesystem::path(package).extension().string();
   if (directory.path().empty() || !CopyPlainFile(package, copy)) {
     LogError(LOG_QMF, "[{}] Cannot take over package {}", kTag, package);
-    return;
-  }
-  std::string digest = Offered(UsesSha1() ? "sha1" : "sha256");
-  if (digest.empty() || !VerifySHA(copy, digest, UsesSha1() ? "1" : "256")) {
-    LogError(LOG_QMF, "[{}] Package {} is not the one that the back end offers", kTag, package);
     return;
   }
   std::unique_lock lock(mutex_);

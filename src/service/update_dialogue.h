@@ -9,8 +9,8 @@
 /// the package itself and offers it for installation.
 ///
 /// The desktop user owns the directory of that download, so nothing in it is trusted: the
-/// offered package is copied to a directory that only the service can write, checked there
-/// against the back end's checksum and installed from there.
+/// offered package is copied to a directory that only the service can write, and is checked
+/// and installed from there.
 class UpdateDialogue {
  public:
   explicit UpdateDialogue(const Parts& parts) : parts_(parts) {}

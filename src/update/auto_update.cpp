@@ -9,6 +9,7 @@
 #include <boost/uuid/uuid_io.hpp>
 #include <filesystem>
 #include <fstream>
+#include <optional>
 #include <sstream>
 
 #include "backend/backend_api.h"
@@ -87,11 +88,42 @@ std::string UnpackPackage(const std::string& archive, const std::string& directo
   return "";
 }
 
+std::string DownloadPackage(const Json& offer, const std::string& directory) {
+  const std::string archive =
+      DownloadVerified(Text(offer, "url"), ArchiveDigest(offer), DigestBits(), directory);
+  return archive.empty() ? "" : UnpackPackage(archive, directory);
+}
+
+/// Nothing when they are not those that the back end announces.
+std::optional<std::string> ReleaseNotes(const Json& offer, const std::string& directory) {
+  if (OnGateway()) {
+    const std::string notes = Text(offer, "notes_html");
+    return notes.empty() ? Text(offer, "notes_txt") : notes;
+  }
+  const std::string path =
+      DownloadVerified(Text(offer, "notes_url"), Text(offer, "notes_sha256"), "256", directory);
+  if (path.empty()) return std::nullopt;
+  std::ostringstream notes;
+  notes << std::ifstream(path).rdbuf();
+  return notes.str();
+}
+
 bool SameContent(const std::string& one, const std::string& other) {
   std::ifstream a(one, std::ios::binary), b(other, std::ios::binary);
   std::istreambuf_iterator<char> end;
   return a && b &&
          std::equal(std::istreambuf_iterator<char>(a), end, std::istreambuf_iterator<char>(b), end);
+}
+
+/// The package to install for a file that a user brought: the archive, or a package out of it.
+/// Empty when it is neither.
+std::string PackageFrom(const std::string& file, const Json& offer, const std::string& directory) {
+  std::error_code error;
+  fs::create_directory(directory, error);
+  if (VerifySHA(file, ArchiveDigest(offer), DigestBits())) return UnpackPackage(file, directory);
+  // The digest says nothing about a package that was taken out of the archive: compare it.
+  const std::string package = DownloadPackage(offer, directory);
+  return !package.empty() && SameContent(package, file) ? package : "";
 }
 
 void RemoveDir(const std::string& path) {
@@ -122,31 +154,34 @@ bool Installing() {
 
 }  // namespace
 
-bool AutoUpdate::CanAutoUpdate(bool check_arch, bool check_enable, bool check_interval,
-                               int* reason) {
-  auto refuse = [reason](int code) {
-    if (reason) *reason = code;
-    return false;
-  };
+bool AutoUpdate::CanAutoUpdate() {
+  int reason = UPDATE_NO_FAILURE;
+  return MayUpdate({.skip_arm = true, .if_enabled = false, .if_due = false}, reason);
+}
+
+/// `reason`: why not, if that is to be reported.
+bool AutoUpdate::MayUpdate(const Conditions& conditions, int& reason) {
   const PackageManager& system = PackageManager::Instance();
   Registry& registry = Registry::Instance();
   if (system.use_deb_ == system.use_rpm_ || system.package_tool_.empty()) {
     LogError(LOG_QMF, "[{}] Unknown package management system!", kTag);
     return false;
   }
-  if (check_arch && (system.arch_ == "aarch64" || system.arch_.starts_with("arm"))) {
+  if (conditions.skip_arm && (system.arch_ == "aarch64" || system.arch_.starts_with("arm"))) {
     LogInfo(LOG_QMF, "[{}] Skip auto update for {}!", kTag, system.arch_);
     return false;
   }
-  if (check_enable && !registry.ReadBool("AutoUpdateEnable", true)) {
+  if (conditions.if_enabled && !registry.ReadBool("AutoUpdateEnable", true)) {
     LogInfo(LOG_QMF, "[{}] Auto update is disabled!", kTag);
-    return refuse(UPDATE_SWITCHED_OFF);
+    reason = UPDATE_SWITCHED_OFF;
+    return false;
   }
   if (links_.active_sessions() != 0) {
     LogInfo(LOG_QMF, "[{}] Auto update skip by insession!", kTag);
-    return refuse(UPDATE_IN_SESSION);
+    reason = UPDATE_IN_SESSION;
+    return false;
   }
-  if (!check_interval) return true;
+  if (!conditions.if_due) return true;
   const uint64_t last = registry.ReadUint64(kLastCheck), now = time(nullptr);
   if (last >= now) {
     registry.RemoveKey(kLastCheck);
@@ -157,11 +192,12 @@ bool AutoUpdate::CanAutoUpdate(bool check_arch, bool check_enable, bool check_in
   return true;
 }
 
-bool AutoUpdate::CheckUpdate(int& http_status, Json& answer) {
+bool AutoUpdate::CheckUpdate(int* http_status, Json* answer_out) {
   uint32_t status = 0;
+  Json& answer = *answer_out;
   answer = nullptr;
   CBackendApi().CheckUpdate(status, answer, OnGateway() ? "" : kProductCode, GetServerUUID());
-  http_status = static_cast<int>(status);
+  *http_status = static_cast<int>(status);
   Registry::Instance().WriteUint64(kLastCheck, time(nullptr));
   const int result = JsonToInt(JsonMember(answer, "result"));
   if (status != 200 || result != kBackendSuccess) {
@@ -177,60 +213,65 @@ bool AutoUpdate::CheckUpdate(int& http_status, Json& answer) {
   return false;
 }
 
-bool AutoUpdate::Refuse(UpdateResult result, int reason) {
+void AutoUpdate::Refuse(UpdateResult result, int reason) {
   result.reason_code = reason;
   if (reason != UPDATE_NO_FAILURE && !ThreadInterrupted()) result.Report(links_.access_token());
-  return false;
 }
 
-bool AutoUpdate::CheckAndDownload(bool check_arch, bool check_enable, bool check_interval) {
-  std::lock_guard lock(update_mutex_);
-  if (ThreadInterrupted()) return false;
+void AutoUpdate::CheckAndDownload(bool skip_arm, bool if_enabled, bool if_due) {
+  links_.start_job([this, conditions = Conditions{skip_arm, if_enabled, if_due}] {
+    std::lock_guard lock(update_mutex_);
+    if (!ThreadInterrupted()) Update(conditions);
+  });
+}
+
+void AutoUpdate::Update(const Conditions& conditions) {
   UpdateResult result{.trigger_by = TRIGGER_BACKEND};
   int reason = UPDATE_NO_FAILURE, http_status = 0;
-  if (!CanAutoUpdate(check_arch, check_enable, check_interval, &reason))
-    return Refuse(result, reason);
+  if (!MayUpdate(conditions, reason)) return Refuse(result, reason);
   Json answer;
-  if (!CheckUpdate(http_status, answer)) return Refuse(result, UPDATE_FAILED);
+  if (!CheckUpdate(&http_status, &answer)) return Refuse(result, UPDATE_FAILED);
 
-  const Json& data = JsonMember(answer, "data");
-  const std::string url = Text(data, "url"), checksum = ArchiveDigest(data);
-  result.target_version = Text(data, "version");
-  LogDebug(LOG_QMF, "[{}] url = {}, version = {}, checksum = {}", kTag, WithoutQuery(url),
-           result.target_version, checksum);
-  if (url.empty() || checksum.empty() || result.target_version.empty()) {
+  const Json& offer = JsonMember(answer, "data");
+  result.target_version = Text(offer, "version");
+  LogDebug(LOG_QMF, "[{}] url = {}, version = {}, checksum = {}", kTag,
+           WithoutQuery(Text(offer, "url")), result.target_version, ArchiveDigest(offer));
+  if (Text(offer, "url").empty() || ArchiveDigest(offer).empty() || result.target_version.empty()) {
     LogError(LOG_QMF, "[{}] check_update API missing info", kTag);
     return Refuse(result, UPDATE_FAILED);
   }
   LogInfo(LOG_QMF, "[{}] Found update version {}", kTag, result.target_version);
 
-  const std::string work_dir = CreateWorkDir(0);
-  if (work_dir.empty()) return Refuse(result, UPDATE_FAILED);
-  bool notes_ok = true;
-  if (!OnGateway())
-    LogInfo(LOG_QMF, "[{}] notes = \n{}", kTag, GetReleaseNotes(data, work_dir, notes_ok));
-  const std::string package = notes_ok ? DownloadPackage(url, checksum, work_dir) : "";
-  if (package.empty()) {
-    RemoveDir(work_dir);
-    return Refuse(result, notes_ok ? UPDATE_NO_PACKAGE : UPDATE_FAILED);
+  const std::string directory = CreateWorkDir(0);
+  if (directory.empty()) return Refuse(result, UPDATE_FAILED);
+  const auto notes = ReleaseNotes(offer, directory);
+  if (!notes) {
+    LogError(LOG_QMF, "[{}] Failed to verify notes", kTag);
+    RemoveDir(directory);
+    return Refuse(result, UPDATE_FAILED);
   }
-  return InstallWhenIdle(package, result, work_dir);
+  LogInfo(LOG_QMF, "[{}] notes = \n{}", kTag, *notes);
+  const std::string package = DownloadPackage(offer, directory);
+  if (package.empty()) {
+    RemoveDir(directory);
+    return Refuse(result, UPDATE_NO_PACKAGE);
+  }
+  InstallWhenIdle(package, result, directory);
 }
 
 /// A session may have begun during the download.
-bool AutoUpdate::InstallWhenIdle(const std::string& package, UpdateResult result,
-                                 const std::string& work_dir) {
+void AutoUpdate::InstallWhenIdle(const std::string& package, UpdateResult result,
+                                 const std::string& directory) {
   if (links_.active_sessions() != 0 || ThreadInterrupted()) {
     LogInfo(LOG_QMF, "[{}] Auto update skip by insession!", kTag);
-    RemoveDir(work_dir);
+    RemoveDir(directory);
     return Refuse(result, UPDATE_IN_SESSION);
   }
   result.Save();
-  Install(package, result.target_version, work_dir);
-  return true;
+  Install(package, result.target_version, directory);
 }
 
-std::string AutoUpdate::CreateWorkDir(uid_t uid) {
+std::string AutoUpdate::CreateWorkDir(uint32_t uid) {
   const std::string path =
       GetRuntimePath() + "/auto_update/" + to_string(boost::uuids::random_generator()());
   std::error_code error;
@@ -245,50 +286,22 @@ std::string AutoUpdate::CreateWorkDir(uid_t uid) {
   return path;
 }
 
-std::string AutoUpdate::GetReleaseNotes(const Json& data, const std::string& work_dir, bool& ok) {
-  if (OnGateway()) {
-    std::string notes = Text(data, "notes_html");
-    if (notes.empty()) notes = Text(data, "notes_txt");
-    ok = !notes.empty();
-    return notes;
-  }
-  const std::string path =
-      DownloadVerified(Text(data, "notes_url"), Text(data, "notes_sha256"), "256", work_dir);
-  ok = !path.empty();
-  if (!ok) {
-    LogError(LOG_QMF, "[{}] Failed to verify notes", kTag);
-    return "";
-  }
-  std::ostringstream notes;
-  notes << std::ifstream(path).rdbuf();
-  return notes.str();
+std::string AutoUpdate::GetReleaseNotes(const Json& offer, const std::string& directory) {
+  return ReleaseNotes(offer, directory).value_or("");
 }
 
-std::string AutoUpdate::DownloadPackage(const std::string& url, const std::string& checksum,
-                                        const std::string& work_dir) {
-  const std::string archive = DownloadVerified(url, checksum, DigestBits(), work_dir);
-  return archive.empty() ? "" : UnpackPackage(archive, work_dir);
-}
-
-void AutoUpdate::InstallOffered(const std::string& offered, const Json& data,
-                                const std::string& work_dir) {
-  const std::string checksum = ArchiveDigest(data), directory = work_dir + "/archive";
-  std::error_code error;
-  fs::create_directory(directory, error);
-  std::string package;
-  if (VerifySHA(offered, checksum, DigestBits())) {
-    package = UnpackPackage(offered, directory);
-  } else {
-    // The digest says nothing about a package that was taken out of the archive: compare it.
-    package = DownloadPackage(Text(data, "url"), checksum, directory);
-    if (!package.empty() && !SameContent(package, offered)) package.clear();
-  }
-  if (package.empty()) {
-    LogError(LOG_QMF, "[{}] This package is not the one that the back end offers", kTag);
-    return RemoveDir(work_dir);
-  }
-  InstallWhenIdle(package, {Text(data, "version"), UPDATE_NO_FAILURE, TRIGGER_DESKTOP_PROGRAM},
-                  work_dir);
+void AutoUpdate::InstallOffered(const std::string& file, const Json& offer,
+                                const std::string& directory) {
+  links_.start_job([this, file, offer, directory] {
+    std::lock_guard lock(update_mutex_);
+    const std::string package = PackageFrom(file, offer, directory + "/archive");
+    if (package.empty()) {
+      LogError(LOG_QMF, "[{}] {} is not what the back end offers", kTag, file);
+      return RemoveDir(directory);
+    }
+    InstallWhenIdle(package, {Text(offer, "version"), UPDATE_NO_FAILURE, TRIGGER_DESKTOP_PROGRAM},
+                    directory);
+  });
 }
 
 void AutoUpdate::ReportUpdateResult() {

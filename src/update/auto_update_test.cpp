@@ -117,7 +117,8 @@ class AutoUpdateTest : public CloudTest {
   }
 
   std::atomic<int> sessions_ = 0;
-  AutoUpdate update_{{.access_token = [] { return "T2:token"; },
+  AutoUpdate update_{{.start_job = [](auto job) { job(); },
+                      .access_token = [] { return "T2:token"; },
                       .active_sessions = [this] { return sessions_.load(); }}};
   fs::path package_;
   Json offer_;
@@ -125,7 +126,7 @@ class AutoUpdateTest : public CloudTest {
 
 TEST_F(AutoUpdateTest, InstallsWhatTheBackEndOffersAndReportsItAfterwards) {
   Offer(offer_);
-  EXPECT_TRUE(update_.CheckAndDownload(true, true, true));
+  update_.CheckAndDownload(true, true, true);
   EXPECT_TRUE(Installs(package_));
   EXPECT_EQ(WorkDirs(), 0u);
   EXPECT_THAT(Content(Machine() / "calls"),
@@ -133,7 +134,7 @@ TEST_F(AutoUpdateTest, InstallsWhatTheBackEndOffersAndReportsItAfterwards) {
                         "--unit=quillmere_streamer_auto_update env LANG=C /bin/sh -c"));
   EXPECT_EQ(Reported(), 0);
   registry_.WriteUint64("AutoUpdateLastCheck", time(nullptr) - 1);
-  EXPECT_FALSE(update_.CheckAndDownload(true, true, true));  // within 12 hours
+  update_.CheckAndDownload(true, true, true);  // within 12 hours
   EXPECT_TRUE(Requests().empty());
 
   // The old version logs in again while the new one is being installed.
@@ -170,7 +171,7 @@ TEST_F(AutoUpdateTest, InstallsNothingThatIsNotVerified) {
     Json offer = offer_;
     offer[each.member] = each.value;
     Offer(offer);
-    EXPECT_FALSE(update_.CheckAndDownload(true, true, false));
+    update_.CheckAndDownload(true, true, false);
     EXPECT_EQ(Reported(), each.reason);
     EXPECT_EQ(WorkDirs(), 0u);
   }
@@ -181,31 +182,35 @@ TEST_F(AutoUpdateTest, InstallsNothingThatIsNotVerified) {
 TEST_F(AutoUpdateTest, NeverInterruptsASession) {
   Offer(offer_);
   sessions_ = 1;
-  EXPECT_FALSE(update_.CheckAndDownload(true, true, false));
+  update_.CheckAndDownload(true, true, false);
   EXPECT_EQ(Reported(), 102);
 
   // One that begins during the download.
   sessions_ = 0;
-  AutoUpdate late(
-      {.access_token = [] { return ""; }, .active_sessions = [this] { return sessions_++; }});
-  EXPECT_FALSE(late.CheckAndDownload(true, true, false));
+  AutoUpdate late({.start_job = [](auto job) { job(); },
+                   .access_token = [] { return ""; },
+                   .active_sessions = [this] { return sessions_++; }});
+  late.CheckAndDownload(true, true, false);
   EXPECT_EQ(Reported(), 102);
   EXPECT_EQ(WorkDirs(), 0u);
   EXPECT_EQ(Content(Machine() / "calls"), "");
 
   sessions_ = 0;
   registry_.WriteBool("AutoUpdateEnable", false);
-  EXPECT_FALSE(update_.CheckAndDownload(true, true, false));
+  update_.CheckAndDownload(true, true, false);
   EXPECT_EQ(Reported(), 101);
 }
 
 TEST_F(AutoUpdateTest, ChecksTwiceADayAtMost) {
+  UseGateway();
   for (const auto& [age, allowed] :
        std::map<int, bool>{{43190, false}, {43200, true}, {-5, true}}) {
     registry_.WriteUint64("AutoUpdateLastCheck", time(nullptr) - age);
-    EXPECT_EQ(update_.CanAutoUpdate(true, true, true), allowed) << age;
-    EXPECT_TRUE(update_.CanAutoUpdate(true, true, false));
+    update_.CheckAndDownload(true, true, true);
+    EXPECT_EQ(!Requests().empty(), allowed) << age;
   }
+  update_.CheckAndDownload(true, true, false);
+  EXPECT_FALSE(Requests().empty());
 }
 
 TEST_F(AutoUpdateTest, APersonMayInstallOnlyWhatIsOffered) {
@@ -237,7 +242,7 @@ TEST_F(AutoUpdateTest, AGatewayHasItsOwnForm) {
          {"url", "https://files.quillmere.test/update.tar.gz"},
          {"sha1", Digest("sha1sum", "update.tar.gz")},
          {"product_code", "ANY"}});
-  EXPECT_TRUE(update_.CheckAndDownload(true, true, true));
+  update_.CheckAndDownload(true, true, true);
   EXPECT_EQ(RequestLines().at(0), "GET /api/varnok/v3/check_update?dev_uuid=dev-1");
   EXPECT_TRUE(Installs(package_));
 }

@@ -66,7 +66,7 @@ class Backend:
             def do(self):
                 backend.handle(self)
 
-            do_GET = do_POST = do_PUT = do_DELETE = do
+            do_GET = do_HEAD = do_POST = do_PUT = do_DELETE = do
 
             def log_message(self, *_):
                 pass
@@ -114,7 +114,8 @@ class Backend:
         handler.send_header("Content-Type", "application/json")
         handler.send_header("Content-Length", str(len(content)))
         handler.end_headers()
-        handler.wfile.write(content)
+        if handler.command != "HEAD":
+            handler.wfile.write(content)
 
     def relay_answer(self, request):
         """One pair of keys for each look-up; the stand-in relay joins the two sides by them."""
