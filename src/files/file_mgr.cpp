@@ -94,13 +94,8 @@ bool CFileMgr::InitWithUser(const std::string& name, bool show_hidden) {
   else if (!name.empty())
     LogError(LOG_QMF, "[{}] User {} does not exist, or has no home: no files", kTag, name);
 
-  std::lock_guard request_lock(request_mutex_);
   show_hidden_ = show_hidden;
   std::lock_guard lock(user_mutex_);
-  if (!account || !user_ || account->uid != user_->uid) {
-    icons_.reset();  // another desktop may have other ones
-    current_path_.clear();
-  }
   user_ = std::move(account);
   return user_.has_value();
 }
@@ -120,6 +115,10 @@ FileMgrResult CFileMgr::Dispatch(const DataChannelPacket& request) {
   if (!user) {
     LogError(LOG_QMF, "[{}] [FM] file manager not initialized", kTag);
     return FILE_NOT_AVAILABLE;
+  }
+  if (std::exchange(last_uid_, user->uid) != user->uid) {
+    icons_.reset();  // another desktop may have other ones
+    current_path_.clear();
   }
   switch (request.type()) {
     case QUERY_ROOT:

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <sys/types.h>
+
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -44,7 +47,7 @@ class CFileMgr {
   CFileMgr(std::shared_ptr<socket_stream_virtual> answers, std::shared_ptr<ItemChannel> items);
 
   /// From now on for this user; an empty name stands for nobody. Until this has succeeded, and
-  /// after a failure, every request is refused.
+  /// after a failure, every request is refused. Does not wait for the one that is being handled.
   bool InitWithUser(const std::string& name, bool show_hidden);
   /// Whose files these are. Others who work on files for the same viewer take the UserRights of
   /// him, anew for each piece of work, and refuse it when there is none. What they make is his
@@ -75,11 +78,12 @@ class CFileMgr {
   const std::shared_ptr<socket_stream_virtual> answers_;
   const std::shared_ptr<ItemChannel> items_;
 
-  mutable std::mutex user_mutex_;  // guards user_; only ever held for a moment
+  mutable std::mutex user_mutex_;  // guards user_
   std::optional<UserAccount> user_;
+  std::atomic<bool> show_hidden_ = false;
 
-  std::mutex request_mutex_;  // held for a whole request; guards all below
-  bool show_hidden_ = false;
+  std::mutex request_mutex_;            // held for a whole request; guards all below
+  uid_t last_uid_ = 0;                  // whose request was the last
   std::unique_ptr<IconManager> icons_;  // made for the first listing
   FileIndexTable file_index_;
   std::string current_path_;  // where the viewer is; empty: nowhere

@@ -143,7 +143,6 @@ bool CEnvironmentMgr::StartParts() {
   if (!started("File", transfers_)) LogError(LOG_OBJ, "[{}] Remote FTC start failed", kTag);
 
   if (files_) {
-    files_->SetUser("", HasHiddenFiles());
     std::lock_guard lock(file_status_mutex_);
     if (SendFileTransferState(WAIT_HB)) file_status_ = WAIT_HB;
   }

@@ -166,6 +166,6 @@ class CEnvironmentMgr : public CBaseObj {
 
   std::mutex cursor_mutex_;  // guards cursor_transport_
   std::shared_ptr<CursorTransport> cursor_transport_;
-  std::mutex file_status_mutex_;  // guards file_status_, also while it is sent
+  std::mutex file_status_mutex_;  // guards file_status_; held while it is found out and sent
   FileTransferState file_status_ = DISABLE;
 };

@@ -79,7 +79,7 @@ class SessionDataChannel : public SessionPart {
 /// The viewer's file browser.
 class SessionFiles : public SessionPart {
  public:
-  /// Whose files are shown. Empty: the active user's.
+  /// Whose files are shown from now on. Empty, as at first: nobody's.
   virtual void SetUser(const std::string& user, bool hidden_files) = 0;
   /// EVENT_FILE_PACKET and EVENT_FILE_ITEM_DONE.
   virtual void HandleEvent(const ObjEvent& event) = 0;

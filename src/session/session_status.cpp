@@ -73,14 +73,16 @@ void CEnvironmentMgr::EnableRemoteMic(bool on) {
 }
 
 void CEnvironmentMgr::UpdateFileTransferStatus(bool enable, bool transient) {
+  std::lock_guard lock(file_status_mutex_);
   if (!transient) env_->file_transfer_allowed_ = enable;
   FileTransferState state = DISABLE;
+  std::string user;
   if (files_ && enable && env_->file_transfer_allowed_) {
     const auto desktop = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
-    state = desktop.user.empty() || desktop.IsGreeter() ? PRELOGIN : ENABLE;
-    if (state == ENABLE) files_->SetUser(desktop.user, HasHiddenFiles());
+    if (!desktop.IsGreeter()) user = desktop.user;
+    state = user.empty() ? PRELOGIN : ENABLE;
   }
-  std::lock_guard lock(file_status_mutex_);
+  if (files_) files_->SetUser(user, HasHiddenFiles());
   if (state != file_status_ && SendFileTransferState(state)) file_status_ = state;
 }
 
