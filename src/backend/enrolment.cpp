@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <utility>
 
 #include "backend/backend_api.h"
 #include "backend/mask_secrets.h"
@@ -35,18 +36,21 @@ bool IsAlphanumeric(char c) {
 class Home {
  public:
   void Restore() const {
-    Registry& registry = Registry::Instance();
-    if (!region_.empty()) registry.WriteString("CloudRegion", region_);
-    if (generation_.empty())
-      registry.RemoveKey("InfraGenStatus");
-    else
-      registry.WriteString("InfraGenStatus", generation_);
+    for (const auto& [key, value] : before_) {
+      if (value.empty())
+        Registry::Instance().RemoveKey(key);
+      else
+        Registry::Instance().WriteString(key, value);
+    }
     unlink(GetRegionTablePath().c_str());  // came with the code; the next look-up gets a new one
   }
 
  private:
-  const std::string region_ = Registry::Instance().ReadOrStoreString("CloudRegion", "US");
-  const std::string generation_ = Registry::Instance().ReadString("InfraGenStatus");
+  static std::pair<const char*, std::string> Read(const char* key) {
+    return {key, Registry::Instance().ReadString(key)};
+  }
+  const std::pair<const char*, std::string> before_[2] = {Read("CloudRegion"),
+                                                          Read("InfraGenStatus")};
 };
 
 std::string RegionOf(const std::string& code) {
