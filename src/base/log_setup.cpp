@@ -33,6 +33,8 @@ void MakeLogDir(const std::string& path, mode_t mode) {
 
 }  // namespace
 
+const char* GetRevision() { return QM_REVISION; }
+
 void InitLogging() {
   std::string directory = GetExeDir() + "/log";
   MakeLogDir(directory, 02775);
@@ -48,7 +50,7 @@ void InitLogging() {
 
   auto banner =
       fmt::format("==== QMFeature v{} start, PID: {}, UID: {}, git rev: {} ====", kProductVersion,
-                  getpid(), getuid(), QM_REVISION);
+                  getpid(), getuid(), GetRevision());
   LogInfo(LOG_QMF, "[{}] {}", kTag, banner);
   LogInfo(LOG_OBJ, "[{}] {}", kTag, banner);
 

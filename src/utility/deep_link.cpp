@@ -1,0 +1,190 @@
+#include "utility/deep_link.h"
+
+#include <glib.h>
+
+#include <boost/url/parse.hpp>
+#include <boost/url/url.hpp>
+#include <boost/url/url_view.hpp>
+#include <cerrno>
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <map>
+
+#include "base/logger.h"
+#include "base/registry.h"
+#include "pipe/pipe_messages.h"
+#include "utility/configure.h"
+#include "utility/notify_streamer.h"
+#include "utility/start_up.h"
+
+namespace {
+
+constexpr char kScheme[] = "qz-streamer";
+constexpr char kHost[] = "com.quillmere.streamer";
+constexpr char kGroup[] = "RMM";
+constexpr uint64_t kDefaultTtl = 120;  // seconds
+constexpr int kNoPassword = 16;
+
+struct RmmQueryCounters {
+  int recognised = 0;
+  int failed = 0;
+};
+
+int Error(const std::string& text) {
+  LogError(LOG_OBJ, "[{}] {}", kTag, text);
+  fprintf(stderr, "%s\n", text.c_str());
+  return 1;
+}
+
+/// The value as a log or a terminal may show it.
+std::string Shown(const std::string& name, const std::string& value) {
+  return name == "rmm_session_pwd" || name == "securitycode" ? "******" : value;
+}
+
+enum class Outcome { Done, Invalid, NotSet, Unknown };
+
+Outcome Written(bool written) { return written ? Outcome::Done : Outcome::NotSet; }
+
+Outcome StoreTtl(const std::string& value) {
+  char* end = nullptr;
+  errno = 0;
+  const long seconds = strtol(value.c_str(), &end, 10);
+  if (end == value.c_str() || errno != 0) return Outcome::Invalid;
+  return Written(Registry::Instance().WriteUint64(
+      "rmm_session_pwd_ttl", seconds == 0 ? kDefaultTtl : static_cast<uint64_t>(seconds), kGroup));
+}
+
+Outcome StorePassword(const char* key, const std::string& value) {
+  const std::string encoded = EncodePassword(value);
+  return Written(!encoded.empty() && Registry::Instance().WriteString(key, encoded, kGroup));
+}
+
+Outcome StoreOption(const char* key, int stored, const char* group = kGroup) {
+  if (stored < 0) return Outcome::Invalid;
+  return Written(Registry::Instance().WriteInt(key, stored, group));
+}
+
+/// The number that stands for one of these texts; -1 for any other.
+int Choose(const std::string& value, const std::map<std::string, int>& choices) {
+  const auto found = choices.find(value);
+  return found == choices.end() ? -1 : found->second;
+}
+
+Outcome Apply(const std::string& name, const std::string& value) {
+  if (name == "rmm_code")
+    return Written(Registry::Instance().WriteString("rmm_code", value, kGroup));
+  if (name == "rmm_session_pwd") return StorePassword("rmm_session_pwd", value);
+  if (name == "rmm_session_pwd_ttl") return StoreTtl(value);
+  if (name == "sec_opt") {
+    const int stored = SecOptToReqPassword(value);
+    return StoreOption("ReqPassword", stored == 0 ? -1 : stored);
+  }
+  if (name == "securitycode") return StorePassword("PW", value);
+  if (name == "req_perm")
+    return StoreOption("ReqPermission", Choose(value, {{"0", 0}, {"1", 2}, {"2", 1}, {"3", 3}}));
+  if (name == "hidetrayicon")
+    return StoreOption("HideTrayIcon", Choose(value, {{"0", 0}, {"1", 1}}), "DEFAULT");
+  if (name == "force_disconnect")
+    return Written(NotifyStreamer(CLI_REQ_FORCE_DISCONNECT, false) == 0);
+  return Outcome::Unknown;
+}
+
+void rmm_handle_query(const std::string& name, const std::string& value,
+                      RmmQueryCounters& counters) {
+  const std::string shown = Shown(name, value);
+  LogDebug(LOG_OBJ, "[{}] rmm_handle_query(\"{}\", \"{}\")", kTag, name, shown);
+  if (name.empty() || value.empty()) {
+    ++counters.failed;
+    Error(fmt::format("[RMM] rmm_handle_query({}, {}) failed", name, shown));
+    return;
+  }
+  const Outcome outcome = Apply(name, value);
+  if (outcome != Outcome::Unknown) ++counters.recognised;
+  if (outcome == Outcome::Done) return;
+  ++counters.failed;
+  Error(outcome == Outcome::Invalid ? fmt::format("[RMM] Invalid option for {}: {}", name, shown)
+                                    : fmt::format("[RMM] Failed setting {} to {}", name, shown));
+}
+
+/// Gives the value of a key that is missing or 0.
+bool Complete(const char* key, uint64_t value) {
+  Registry& registry = Registry::Instance();
+  if (registry.ReadUint64(key, 0, kGroup) != 0 || registry.WriteUint64(key, value, kGroup))
+    return true;
+  Error(fmt::format("[RMM] Failed setting {} to {}", key, value));
+  return false;
+}
+
+std::string Asterisks(const std::string& password) {
+  return std::string(g_utf8_strlen(password.c_str(), -1), '*');
+}
+
+/// The option behind a stored number, empty for 0 and for what no option stands for.
+std::string OptionOf(const char* key, const std::map<uint64_t, const char*>& options) {
+  const uint64_t stored = Registry::Instance().ReadUint64(key, 0, kGroup);
+  const auto found = options.find(stored);
+  if (found != options.end()) return found->second;
+  if (stored != 0) Error(fmt::format("[RMM] {} has invalid value of {:x}", key, stored));
+  return "";
+}
+
+}  // namespace
+
+int HandleURI(const std::string& uri) {
+  if (uri.empty()) return Error("[RMM] URI is empty");
+  const auto parsed = boost::urls::parse_uri(uri);
+  if (!parsed) return Error("[RMM] Invalid URI");
+  const boost::urls::url_view link = *parsed;
+  if (link.scheme() != kScheme) return Error("[RMM] Unsupported URI scheme");
+  if (link.host() != kHost) return Error("[RMM] Unsupported URI host");
+  if (link.encoded_query().empty()) return Error("[RMM] Empty query");
+  if (ExplainUnwritable()) return 1;
+
+  LogInfo(LOG_OBJ, "[{}] HandleURI({}://{})", kTag, kScheme, kHost);  // the values follow, masked
+  std::map<std::string, bool> given;
+  RmmQueryCounters counters;
+  for (const auto& parameter : link.params()) {
+    given[parameter.key] = true;
+    rmm_handle_query(parameter.key, parameter.value, counters);
+  }
+  if (counters.recognised == 0 || counters.failed != 0) return 1;
+  if (given["rmm_session_pwd"] && !Complete("rmm_session_pwd_ttl", kDefaultTtl)) return 1;
+  if (!Complete("ReqPassword", kNoPassword)) return 1;
+
+  if (given["rmm_code"] && NotifyStreamer(CLI_REQ_RMM_CODE, false) != 0)
+    return Error("[RMM] Failed to notify the streamer of rmm_code");
+  if ((given["rmm_session_pwd"] || given["rmm_session_pwd_ttl"]) &&
+      NotifyStreamer(CLI_REQ_RMM_SESSION_PWD, false) != 0)
+    return Error("[RMM] Failed to notify the streamer of rmm_session_pwd or ttl");
+  return 0;
+}
+
+int PrintRmmUri() {
+  if (ExplainUnreadable()) return 1;
+  Registry& registry = Registry::Instance();
+  if (!registry.HasGroup(kGroup)) return 0;
+
+  boost::urls::url link;
+  link.set_scheme(kScheme);
+  link.set_host(kHost);
+  auto add = [&link](const char* name, const std::string& value) {
+    link.params().append({name, value});
+  };
+  if (registry.HasKey("rmm_code", kGroup))
+    add("rmm_code", registry.ReadString("rmm_code", "", kGroup));
+  if (registry.HasKey("rmm_session_pwd", kGroup))
+    add("rmm_session_pwd", Asterisks(registry.ReadRmmSessionPwd()));
+  if (registry.HasKey("rmm_session_pwd_ttl", kGroup))
+    add("rmm_session_pwd_ttl", registry.ReadString("rmm_session_pwd_ttl", "", kGroup));
+  if (std::string option = OptionOf("ReqPassword", {{16, "0"}, {20, "1"}, {24, "2"}});
+      !option.empty())
+    add("sec_opt", option);
+  if (registry.HasKey("PW", kGroup)) add("securitycode", Asterisks(registry.ReadGroupPwd(kGroup)));
+  if (std::string option = OptionOf("ReqPermission", {{2, "1"}, {1, "2"}, {3, "3"}});
+      !option.empty())
+    add("req_perm", option);
+  if (registry.HasKey("HideTrayIcon")) add("hidetrayicon", registry.ReadString("HideTrayIcon"));
+  printf("%s\n", link.c_str());
+  return 0;
+}
