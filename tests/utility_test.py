@@ -9,10 +9,14 @@ import shutil
 import subprocess
 import sys
 import tempfile
+import time
 import unittest
 
 from host import Cloud, Host
 from machine import SYSTEM_BUS, Desktop, Processes, enter_namespaces, start_bus, wait_for
+
+sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
+from viewer import Viewer  # noqa: E402
 
 PROGRAM_DIR = pathlib.Path(sys.argv[1]).resolve()
 SCRIPTS = pathlib.Path(__file__).resolve().parents[1] / "script"
@@ -174,8 +178,11 @@ class LauncherTest(unittest.TestCase):
         cls.addClassCleanup(cls.processes.end)
         cls.desktop = Desktop("helped", 4321)
         cls.addClassCleanup(cls.desktop.end)
+        cls.desktop.spawn("openbox")
+        start_bus(cls.processes, SYSTEM_BUS)
         cls.cloud = Cloud(cls.dir)
         cls.addClassCleanup(cls.cloud.end)
+        cls.cloud.backend.service_token = "123456789"  # the share code
 
         bus = cls.desktop.runtime / "bus"
         start_bus(cls.processes, bus, "session", user=4321, group=4321)
@@ -187,15 +194,12 @@ class LauncherTest(unittest.TestCase):
             f"[DEFAULT]\nCloudServerID=245\nCloudUserServer=localhost\nLogLevel=1\n"
             f"CloudUserPort={cls.cloud.backend.port}\n[INSTALL]\n"
             "FallbackAccount=device@example.com\nFallbackPassword=0123456789abcdef\n")
-        # A window that stays until somebody closes it, and dialogues that are written down.
-        cls.program(files / "QMStreamerKIV", f"while [ ! -e {cls.dir}/close ]; do sleep 0.1; done")
-        cls.program(files / "QMChatKIV", "")
         cls.program(cls.dir / "bin/zenity", f'echo "$*" >>{cls.dir}/dialogues; exit 1')
         (cls.dir / "dialogues").touch()
         for path in (cls.dir, cls.folder, *cls.folder.rglob("*"), cls.dir / "dialogues"):
             os.chown(path, 4321, 4321)
         cls.environment = {
-            **cls.desktop.environment, "PATH": f"{cls.dir}/bin:{os.environ['PATH']}",
+            **cls.desktop.environment, "NO_AT_BRIDGE": "1", "PATH": f"{cls.dir}/bin:{os.environ['PATH']}",
             "DBUS_SESSION_BUS_ADDRESS": f"unix:path={bus}",
             "SSL_CERT_FILE": str(cls.cloud.pki.ca), "CURL_CA_BUNDLE": str(cls.cloud.pki.ca)}
 
@@ -218,12 +222,36 @@ class LauncherTest(unittest.TestCase):
         self.assertEqual(launcher.returncode, 0)
         return (self.dir / "dialogues").read_text()
 
-    def test_runs_until_the_window_is_closed_and_only_once(self):
+    def x(self, program, *arguments):
+        return subprocess.run([program, *arguments], capture_output=True, text=True, timeout=30,
+                              env=self.desktop.environment).stdout
+
+    def press(self, *keys):
+        self.x("xdotool", "search", "--sync", "--onlyvisible", "--name", "Quillmere KIV",
+               "windowactivate", "--sync")
+        self.x("xdotool", "key", "--delay", "50", *keys)
+
+    def copied_code(self):
+        """Pressed in the window, the share code goes to the clipboard."""
+        self.press("Tab", "space")
+        return self.x("xclip", "-o", "-selection", "clipboard")
+
+    def test_a_viewer_helps_until_the_window_is_closed(self):
         launcher = self.launch()
         self.assertTrue(self.cloud.backend.wait_for("POST /service"))
+        log = self.folder / "files/log/qms.log"
+        self.assertTrue(wait_for(lambda: "Send to GUI: type = 17" in log.read_text(), 20))
+        time.sleep(0.5)  # until the window shows it
+        code = self.copied_code()
+        self.assertEqual(code, "123456789")
+        session = Viewer(self.cloud.relay, token=code).open()
+        self.assertEqual(session.result, 0)
+        session.frame()
+
         self.assertIn("--error", self.refuses("already running"))
         self.assertIsNone(launcher.poll())
-        (self.dir / "close").touch()
+        self.press("alt+F4")
+        self.assertTrue(session.link.wait_closed())
         self.assertEqual(launcher.wait(30), 0)
 
     def test_says_why_it_does_not_start(self):

@@ -18,6 +18,7 @@
 namespace {
 
 constexpr int kNoServiceToken = 40409;  // the answer's messages say why
+constexpr int kWindowPatience = 10;     // seconds
 
 /// Shows the code while the edition's own window is not there. Closing it ends the service.
 /// The window has no time limit, so nobody waits for this thread.
@@ -81,8 +82,13 @@ int QMSZorBEStateBEServiceToken::GetServiceToken() {
 }
 
 void QMSZorBEStateBEServiceToken::PublishShareCode(const std::string& code) {
-  if (!g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_SHARE_TOKEN, 0, code) && !mach_.Stopping())
-    ShowKIVShareCode(code);
+  // The edition's window starts with the service, and may be the slower one.
+  for (int tries = 0; tries < 4 * kWindowPatience; ++tries) {
+    if (mach_.Stopping() || g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_SHARE_TOKEN, 0, code))
+      return;
+    std::this_thread::sleep_for(mach_.second_ / 4);
+  }
+  ShowKIVShareCode(code);
 }
 
 int QMSZorBEStateBEServiceToken::OnEvent(int code) {
