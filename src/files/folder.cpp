@@ -3,7 +3,9 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <gio/gio.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 
 #include <array>
 #include <cerrno>
@@ -24,11 +26,15 @@ constexpr size_t kMostSniffed = 4096;
 
 void FreeText(char* text) { g_free(text); }
 
-/// The beginning of a plain file. Never waits for one that has become a pipe.
+/// The beginning of a plain file, but nothing that may take its time: no pipe, and no file that a
+/// program makes up as it is read. Those that the viewer itself offers here are of that kind.
 size_t ReadBeginning(int folder, const std::string& name, std::span<unsigned char> out) {
   const UniqueFd file(openat(folder, name.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
   struct stat status;
-  if (!file || fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)) return 0;
+  struct statfs system;
+  if (!file || fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode) ||
+      fstatfs(file.get(), &system) != 0 || system.f_type == FUSE_SUPER_MAGIC)
+    return 0;
   const ssize_t got = read(file.get(), out.data(), out.size());
   return got > 0 ? static_cast<size_t>(got) : 0;
 }
