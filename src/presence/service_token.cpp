@@ -9,6 +9,7 @@
 #include "base/identity.h"
 #include "base/paths.h"
 #include "base/process.h"
+#include "base/quit_flag.h"
 #include "base/registry.h"
 #include "base/text.h"
 #include "dbus/service.h"
@@ -30,7 +31,7 @@ void ShowKIVShareCode(const std::string& code) {
       SystemFull("zenity", {"--info", "--width=280", "--height=200", "--title=Quillmere KIV",
                             "--text=" + std::string(23, ' ') + code +
                                 "\nShare this code with your technician"});
-      kill(getpid(), SIGTERM);
+      EndProcess();
     }
     open = false;
   }).detach();

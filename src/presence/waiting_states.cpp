@@ -9,6 +9,7 @@
 #include "backend/backend_host.h"
 #include "base/identity.h"
 #include "base/paths.h"
+#include "base/quit_flag.h"
 #include "base/registry.h"
 #include "base/version.h"
 #include "dbus/service.h"
@@ -287,7 +288,7 @@ void QMSZorBEStateWaitLogout::OnSignal(MachSignal* signal) {
 
 bool QMSZorBEStateExit::Enter() {
   LogInfo(LOG_QMF, "[{}] Exit", kTag);
-  if (env_.exit_process_) kill(getpid(), SIGINT);
+  if (env_.exit_process_) EndProcess(SIGINT);
   return true;
 }
 

@@ -61,7 +61,7 @@ void BackendNotifications::Process(const std::string& text) {
   const int state = backend_->State();
   if (state == RelayBackend::kWaitLogout) return backend_->DeliverPolicyUpdate(bitmap);
   LogError(LOG_QMF, "[{}] BEMach not in WAIT_LOGOUT (state {}), restart!", kTag, state);
-  kill(getpid(), SIGTERM);
+  EndProcess();
 }
 
 void BackendNotifications::RunBackendCommands(const Json& commands) {

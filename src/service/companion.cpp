@@ -139,7 +139,7 @@ void KivWindow::Start() {
     SetThreadName("KivWindow");
     StartKIVGui();
     LogInfo(LOG_QMF, "[{}] KIV GUI stopped", kTag);
-    if (!g_QuitRequested) kill(getpid(), SIGTERM);
+    EndProcess();
   });
 }
 

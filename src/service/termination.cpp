@@ -71,6 +71,7 @@ void LogPeerProcess(pid_t pid, uid_t uid) {
 void OnSignal(const Record& record) {
   LogInfo(LOG_QMF, "[{}] Got signal {} ({})", kTag, record.signal, strsignal(record.signal));
   if (g_QuitRequested.exchange(true)) {
+    if (record.pid == getpid()) return;  // two parts of the service wanted the same
     LogInfo(LOG_QMF, "[{}] Kill self!", kTag);
     kill(getpid(), SIGKILL);
     return;

@@ -3,6 +3,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include "base/quit_flag.h"
 #include "desktop/launch.h"
 #include "pipe/pipe_messages.h"
 #include "relay/cloud_channel.h"
@@ -18,4 +19,4 @@ bool ControllerLinks::StartChannel(const RelayInfo& info, std::function<bool()> 
 
 bool ControllerLinks::LaunchChat() { return ::LaunchChat(PipeSocketName(PIPE_CHAT)); }
 
-void ControllerLinks::RestartService() { kill(getpid(), SIGTERM); }
+void ControllerLinks::RestartService() { EndProcess(); }
