@@ -11,6 +11,7 @@
 #include "base/base_thread.h"
 #include "base/logger.h"
 #include "base/paths.h"
+#include "base/quit_flag.h"
 #include "dbus/bus_thread.h"
 #include "dbus/network_manager_client.h"
 
@@ -63,6 +64,8 @@ GVariant* EmptyValue(const std::string& type) {
   return g_variant_new_array(G_VARIANT_TYPE(type.c_str() + 1), nullptr, 0);
 }
 
+enum class Name { kAsked, kOwned, kLost };
+
 struct State {
   State() {
     GDBusInterfaceInfo* status = g_dbus_node_info_lookup_interface(node.get(), kStatus);
@@ -82,6 +85,7 @@ struct State {
   std::unique_ptr<BusThread> thread;
   Presence presence;
   std::atomic<bool> stopping = false;
+  std::atomic<Name> name = Name::kAsked;
   std::atomic<int> proxy_tests = 0;
 };
 
@@ -191,10 +195,19 @@ void OnMethod(GDBusConnection*, const char*, const char*, const char*, const cha
   }).detach();
 }
 
+void OnNameAcquired(GDBusConnection*, const char*, gpointer) {
+  GetState().name.exchange(Name::kOwned);
+  GetState().name.notify_all();
+}
+
+/// Also when the name is another's from the beginning.
 void OnNameLost(GDBusConnection*, const char* name, gpointer) {
-  if (GetState().stopping) return;
+  State& state = GetState();
+  const Name before = state.name.exchange(Name::kLost);
+  state.name.notify_all();
+  if (state.stopping || before != Name::kOwned) return;
   LogError(LOG_QMF, "[{}] Lost the name {}, ending", kTag, name);
-  kill(getpid(), SIGINT);
+  EndProcess(SIGINT);
 }
 
 bool Appear(Presence& presence) {
@@ -211,8 +224,9 @@ bool Appear(Presence& presence) {
     }
     presence.objects.push_back(id);
   }
+  GetState().name = Name::kAsked;
   presence.name = g_bus_own_name_on_connection(presence.connection.get(), BusName(),
-                                               G_BUS_NAME_OWNER_FLAGS_DO_NOT_QUEUE, nullptr,
+                                               G_BUS_NAME_OWNER_FLAGS_DO_NOT_QUEUE, OnNameAcquired,
                                                OnNameLost, nullptr, nullptr);
   return true;
 }
@@ -243,6 +257,15 @@ bool Start() {
       Disappear(state.presence);
   });
   if (!there) return false;
+  state.name.wait(Name::kAsked);  // the end of the connection answers too
+  if (state.name != Name::kOwned) {
+    LogError(LOG_QMF, "[{}] Another instance has the name {}", kTag, BusName());
+    thread->Run([&] {
+      NetworkManagerClient::Instance().Stop();
+      Disappear(state.presence);
+    });
+    return false;
+  }
   state.thread = std::move(thread);
   std::lock_guard lock(state.mutex);
   state.connection.reset(G_DBUS_CONNECTION(g_object_ref(state.presence.connection.get())),

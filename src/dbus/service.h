@@ -14,7 +14,8 @@
 /// another instance has taken over.
 namespace DBus::Service {
 
-/// True once the object can be reached on the bus; also when called again.
+/// True once the object can be reached on the bus under its name; also when called again. False
+/// without the bus, or when another instance of the service has the name.
 bool Start();
 /// Leaves the bus. Values can still be set, but nobody sees them.
 void Stop();

@@ -11,6 +11,7 @@
 #include "crash/crash_handler.h"
 #include "crypto/keyring.h"
 #include "crypto/lib_crypto.h"
+#include "dbus/service.h"
 #include "input/uinput.h"
 #include "media/pulse_audio.h"
 #include "service/service_process.h"
@@ -52,16 +53,18 @@ int main() {
   GLOBAL_ASIO = std::make_shared<BoostAsio>("GLOBAL_ASIO", 4);
   PrepareCrashDumps();
   Termination::Watch();
+  // First of all: what follows touches things that another instance may be using.
+  if (!DBus::Service::Start()) {
+    LogError(LOG_QMF, "[{}] The service cannot work without its name on the bus", kTag);
+    Termination::ExitNow(kStartFailed);
+  }
   LIB_CRYPTO::Init();
   Keyring::Instance().Init();
   ResetSound();
   UInput::Instance().Create(1920, 1080);
 
   auto service = std::make_unique<ServiceProcess>();
-  if (!service->Start()) {
-    LogError(LOG_QMF, "[{}] The service cannot work without the bus", kTag);
-    Termination::ExitNow(kStartFailed);
-  }
+  service->Start();
   Termination::Wait();
 
   bool ended = service->Stop();

@@ -21,8 +21,8 @@ class ServiceProcess {
   ServiceProcess();
   ~ServiceProcess();
 
-  /// False without the bus, on which the service cannot do.
-  bool Start();
+  /// DBus::Service runs already.
+  void Start();
   /// False when a thread is still busy with a part: then nothing may be destroyed any more.
   bool Stop();
 
