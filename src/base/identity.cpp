@@ -72,13 +72,14 @@ std::optional<NetDev> Describe(int socket, const char* name) {
 std::string GetServerUUID() {
   auto& registry = Registry::Instance();
   std::string id = registry.ReadString(kIdKey);
-  return id.empty() ? registry.ReadOrStoreString(kIdKey, MachineUuid()) : id;
+  if (!id.empty()) return id;
+  static const std::string machine = MachineUuid();  // the same each time, if it can't be stored
+  return registry.ReadOrStoreString(kIdKey, machine);
 }
 
 std::string CreateServerUUID() {
-  std::string id = RandomUuid();
-  Registry::Instance().WriteString(kIdKey, id);
-  return id;
+  const std::string id = RandomUuid();
+  return Registry::Instance().WriteString(kIdKey, id) ? id : "";
 }
 
 std::string GetComputerName() {

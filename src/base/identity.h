@@ -6,7 +6,7 @@
 /// The device id: "ServerUUID", which is the machine id unless it was renewed. Empty
 /// when the configuration file cannot be read just now.
 std::string GetServerUUID();
-/// Replaces the device id by a random one.
+/// Replaces the device id by a random one. Empty when that cannot be stored.
 std::string CreateServerUUID();
 
 std::string GetComputerName();

@@ -162,13 +162,20 @@ std::string Registry::ReadString(const char* key, const std::string& fallback, c
 std::string Registry::ReadOrStoreString(const char* key, const std::string& value,
                                         const char* group) {
   std::string result;
-  impl_->Write([&](GKeyFile* keys) {
+  const auto choose = [&](GKeyFile* keys) {
     result = TextOf(keys, key, "", group);
     if (!result.empty()) return false;
     result = value;
     g_key_file_set_string(keys, group, key, value.c_str());
     return true;
-  });
+  };
+  impl_->Write(choose);
+  if (!result.empty()) return result;
+  // Perhaps it only cannot be written.
+  const auto deadline = std::chrono::steady_clock::now() + kLockLimit;
+  std::lock_guard lock(impl_->mutex);
+  KeyFile file;
+  if (file.Open(impl_->path, Access::Read, deadline) != Result::Failed) choose(file.get());
   return result;
 }
 

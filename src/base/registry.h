@@ -30,8 +30,8 @@ class Registry {
   std::string ReadString(const char* key, const std::string& fallback = "",
                          const char* group = "DEFAULT");
 
-  /// The text of a key, or `value` after storing it when there is none. Empty when the
-  /// file cannot be read just now: the key is then unknown, not missing.
+  /// The text of a key, or `value` when there is none, which is stored if the file can be
+  /// written. Empty when it cannot be read just now: the key is then unknown, not missing.
   std::string ReadOrStoreString(const char* key, const std::string& value,
                                 const char* group = "DEFAULT");
 

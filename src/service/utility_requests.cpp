@@ -58,7 +58,7 @@ void UtilityRequests::cliReq(uint32_t kind, const UniqueFd& connection) {
     case CLI_REQ_RESET_UUID:
       return ResetUuid();
     case CLI_REQ_RESTART:
-      kill(getpid(), SIGTERM);
+      EndProcess();
       return;
     case CLI_REQ_RMM_CODE:
       return UpdateRmmCode(*parts_.controller->links());
@@ -87,6 +87,7 @@ void UtilityRequests::ResetUuid() {
     }
     std::this_thread::sleep_for(std::chrono::seconds(1));
   }
-  CreateServerUUID();
-  kill(getpid(), SIGTERM);
+  if (CreateServerUUID().empty())
+    return LogError(LOG_QMF, "[{}] Cannot store a new UUID, the old one stays", kTag);
+  EndProcess();
 }
