@@ -20,8 +20,8 @@ constexpr char kTag[] = "Registry";
 constexpr char kDefaultHeader[] = "[DEFAULT]\n";
 constexpr std::chrono::microseconds kFirstPause{1};
 constexpr std::chrono::microseconds kLongestPause{5000};
-// The desktop programs write it too.
-constexpr mode_t kFileMode = 0664;
+// The desktop programs, of its group, write it too. It holds passwords.
+constexpr mode_t kFileMode = 0660;
 
 UniqueFd OpenFile(const std::string& path, int flags) {
   int fd;
@@ -46,6 +46,9 @@ KeyFile::Result KeyFile::Open(const std::string& path, Access access,
     LogError(LOG_OBJ, "[{}] Cannot open {}: {}", kTag, path, ErrnoToString(errno));
     return Result::Failed;
   }
+  struct stat status;
+  if (access == Access::Write && fstat(file_.get(), &status) == 0 && (status.st_mode & 07) != 0)
+    fchmod(file_.get(), status.st_mode & 0770);  // an earlier version let everybody read
   return Lock(access, deadline) && ReadAll() && Parse() ? Result::Ok : Result::Failed;
 }
 

@@ -41,7 +41,7 @@ TEST_F(RegistryTest, NewFileIsSharedWithItsGroup) {
   EXPECT_EQ(Text(), "[DEFAULT]\n");
   struct stat status;
   ASSERT_EQ(stat(path_.c_str(), &status), 0);
-  EXPECT_EQ(status.st_mode & 07777, 0664u);
+  EXPECT_EQ(status.st_mode & 07777, 0660u);
   ASSERT_EQ(stat((directory_.path() + "/config").c_str(), &status), 0);
   EXPECT_EQ(status.st_mode & 07777, 02775u);
 }
