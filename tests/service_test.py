@@ -188,11 +188,14 @@ class StartAndEnd(ServiceTest):
 
     def test_ends_when_it_loses_its_name_or_never_gets_it(self):
         first = self.start()
+        runtime_file = pathlib.Path("/run/quillmere-streamer/file")
+        runtime_file.touch()
         (self.dir / "log/qmf.log").unlink()
         second = self.spawn(str(self.dir / "QMFeature"))
-        self.assertEqual(second.wait(15), 0, self.log())
-        self.assertIn("Lost the name", self.log())
+        self.assertNotEqual(second.wait(15), 0)
+        self.assertIn("Another instance has the name", self.log())
         self.assertIsNone(first.poll())
+        self.assertTrue(runtime_file.exists(), "the loser cleans nothing up")
         self.bus.kill()
         self.assertEqual(first.wait(15), 0)
 
@@ -234,6 +237,15 @@ class LocalSockets(ServiceTest):
         agent.sendall(message(1502))
         self.assertTrue(wait_for(lambda: self.property("CommandSessionClient") == 's ""'))
 
+    def test_awaits_a_name_that_somebody_holds(self):
+        thief = socket.socket(socket.AF_UNIX, socket.SOCK_STREAM)
+        thief.bind("\0QMFeature.sock")
+        service = self.spawn(str(self.dir / "QMFeature"))
+        self.expect_log("bind() failed")
+        thief.close()
+        self.assertTrue(wait_for(lambda: listening("QMFeature.sock")))
+        self.stop(service)
+
     def test_requests_of_the_utility(self):
         service = self.start()
         self.assertEqual(request(1).recv(8, socket.MSG_WAITALL), struct.pack("<II", 1, 0))
@@ -270,6 +282,7 @@ class LocalSockets(ServiceTest):
         self.start()
         for name in ("QMFeature.sock", "QMAgent.sock", "QMChat.sock"):
             self.assertTrue(is_closed(connect(name, uid=OTHER_USER)), name)
+        self.assertTrue(is_closed(connect("QMAgent.sock", uid=USER)), "it is given tokens")
         self.assertEqual(hello(uid=USER).recv(8, socket.MSG_WAITALL), struct.pack("<II", HELLO, 0))
         # Who may write the configuration may use the utility, but not answer for the user.
         self.assertEqual(request(1, uid=OTHER_USER, groups=[group]).recv(8, socket.MSG_WAITALL),
@@ -333,7 +346,15 @@ class Desktop(ServiceTest):
 
         log_in("c2", OTHER_USER)
         self.expect_log(f"UID changed from {USER} to {OTHER_USER}")
-        self.assertTrue(is_closed(gui), "the earlier user no longer answers for the desktop")
+        gui.sendall(message(31, 5))
+        self.expect_log(f"Set env DISPLAY = {second},")
+        gui.settimeout(1)
+        self.assertRaises(TimeoutError, gui.recv, 1)  # he no longer answers for the desktop
+        log_in("c1", USER)
+        gui.settimeout(10)
+        gui.sendall(message(31, 5))
+        self.assertEqual(receive_message(gui)[:2], (27, 5))
+        log_in("c2", OTHER_USER)
         self.expect_log(f"Set env DISPLAY = {second},")
 
 

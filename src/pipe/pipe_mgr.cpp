@@ -107,6 +107,7 @@ bool PipeMgr::Receive(char* data, size_t size) {
 
 PipeMgr::Sent PipeMgr::Send(int type, int cmd_id, std::string_view data) {
   if (data.size() > kLargestPipeData) return Sent::kNoData;
+  if (away_) return Sent::kNoHeader;
   std::string header;
   PutLe(header, kPipeMagic, 4);
   PutLe(header, static_cast<uint32_t>(type), 4);

@@ -36,8 +36,12 @@ class PipeMgr : public CBaseThread {
   /// Sends one whole message. A program that does not read for 2 s loses its connection.
   Sent Send(int type, int cmd_id, std::string_view data);
 
-  /// Whether messages of the program are still being read.
-  bool running() const { return CBaseThread::running() && !stop_requested(); }
+  /// The program's user is not at the desktop: it gets no messages, and its own don't count.
+  void SetAway(bool away) { away_ = away; }
+  bool away() const { return away_; }
+
+  /// Whether the program is there to talk to.
+  bool running() const { return CBaseThread::running() && !stop_requested() && !away_; }
   const std::string& name() const { return name_; }
   uint32_t peer_uid() const { return peer_uid_; }
 
@@ -53,6 +57,7 @@ class PipeMgr : public CBaseThread {
   const std::string name_;
   const uint32_t peer_uid_;
   const Handler handler_;
+  std::atomic<bool> away_ = false;
   const UniqueFd wake_;    // readable once Stop was called
   std::mutex send_mutex_;  // one message at a time; held to close socket_
   UniqueFd socket_;        // closed by the reading thread only

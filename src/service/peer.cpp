@@ -30,7 +30,11 @@ bool IsInConfigGroup(const UniqueFd& socket, gid_t main_group) {
 
 bool IsDesktopUser(uid_t uid) {
   if (uid == 0 || uid == geteuid()) return true;
-  return !IsKivEdition() && uid == Systemd::ActiveSessionMonitor::Instance().ActiveUid();
+  if (IsKivEdition()) return false;
+  if (uid == Systemd::ActiveSessionMonitor::Instance().ActiveUid()) return true;
+  // That is up to a second old: he may just have logged in.
+  uint32_t active = 0;
+  return Systemd::FindActiveSession(&active, nullptr) && uid == active;
 }
 
 Peer::Peer(const UniqueFd& socket) {
@@ -38,6 +42,7 @@ Peer::Peer(const UniqueFd& socket) {
   socklen_t size = sizeof(credentials);
   if (getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &credentials, &size) != 0) return;
   uid = credentials.uid;
+  is_service_user = uid == geteuid();
   is_desktop_user = IsDesktopUser(uid);
   is_administrator = is_desktop_user || IsInConfigGroup(socket, credentials.gid);
 }

@@ -9,8 +9,10 @@ struct Peer {
   explicit Peer(const UniqueFd& socket);
 
   uid_t uid = -1;
+  /// The same as this process. So runs the agent, which gets tokens and keys.
+  bool is_service_user = false;
   /// Root or the user of the active session; in the on-demand edition who runs it. Such a
-  /// program may become a pipe, which answers for the user and may receive tokens.
+  /// program may become a pipe, which answers for the user.
   bool is_desktop_user = false;
   /// A member of the configuration file's group, who may change settings anyway.
   bool is_administrator = false;

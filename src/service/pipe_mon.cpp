@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "base/byte_reader.h"
 #include "base/logger.h"
@@ -23,6 +24,7 @@ constexpr size_t kShownName = 48;
 constexpr size_t kMostGuests = 256;
 constexpr auto kPatience = 5s;
 constexpr auto kPauseAfterError = 200ms;
+constexpr auto kPauseBeforeBind = 500ms;
 
 }  // namespace
 
@@ -49,13 +51,22 @@ UniqueFd PipeMon::Listen() const {
     return socket;
   }
   AbstractAddress address(socket_name_);
-  if (bind(socket.get(), address.get(), address.size) != 0) {
-    LogError(LOG_QMF, "[{}] bind() failed: {}", kTag, ErrnoToString(errno));
-    return UniqueFd();
+  bool reported = false;
+  while (bind(socket.get(), address.get(), address.size) != 0) {
+    // Any local program can take the name while no service has it.
+    if (!std::exchange(reported, true))
+      LogError(LOG_QMF, "[{}] bind() failed: {}", kTag, ErrnoToString(errno));
+    if (Wait(kPauseBeforeBind)) return UniqueFd();
   }
   if (listen(socket.get(), SOMAXCONN) != 0)
     LogError(LOG_QMF, "[{}] listen() failed: {}", kTag, ErrnoToString(errno));
   return socket;
+}
+
+/// True when the listener is to end.
+bool PipeMon::Wait(std::chrono::milliseconds pause) const {
+  pollfd wait = {wake_.get(), POLLIN, 0};
+  return poll(&wait, 1, static_cast<int>(pause.count())) > 0;
 }
 
 void PipeMon::Run() {
@@ -86,12 +97,14 @@ void PipeMon::Accept(const UniqueFd& listener) {
   if (!socket) {
     if (errno == EINTR || errno == EAGAIN || errno == ECONNABORTED) return;
     LogError(LOG_QMF, "[{}] accept() failed, {}", kTag, ErrnoToString(errno));
-    pollfd wait = {wake_.get(), POLLIN, 0};
-    poll(&wait, 1, std::chrono::milliseconds(kPauseAfterError).count());
+    Wait(kPauseAfterError);
     return;
   }
   Peer peer(socket);
-  if (!peer.is_desktop_user && !(on_request_ && peer.is_administrator)) {
+  const bool welcome = type_ == PIPE_AGENT
+                           ? peer.is_service_user
+                           : peer.is_desktop_user || (on_request_ && peer.is_administrator);
+  if (!welcome) {
     // Anybody can try as often as he likes: the log keeps the 1st, 2nd, 4th, 8th … time.
     if (++refusals_; (refusals_ & (refusals_ - 1)) == 0)
       LogWarning(LOG_QMF, "[{}] pipe {} refused user {} ({} refusals)", kTag, PipeName(type_),

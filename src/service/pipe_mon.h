@@ -39,6 +39,7 @@ class PipeMon : public CBaseThread {
 
   void Run() override;
   UniqueFd Listen() const;
+  bool Wait(std::chrono::milliseconds pause) const;
   void Accept(const UniqueFd& listener);
   void ServeGuests(const std::vector<short>& events);
   Progress Read(Guest& guest);

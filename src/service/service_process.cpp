@@ -169,8 +169,7 @@ ServiceProcess::~ServiceProcess() {
   SessionMgr::Instance().SetExecutor(nullptr);
 }
 
-bool ServiceProcess::Start() {
-  if (!DBus::Service::Start()) return false;
+void ServiceProcess::Start() {
   ctrl_mon_.Start();
   parts_.controller->Start();
   backend_->Transition(QMSZorBEMach::START);
@@ -183,11 +182,15 @@ bool ServiceProcess::Start() {
   FollowDesktopUser();
   ScreenMgr::SetInstance(std::make_shared<ScreenMgr>(GLOBAL_ASIO, false));
   ScreenMgr::Instance()->GiveBack();
-  return true;
 }
 
 void ServiceProcess::OpenPipes() {
   auto on_message = [this](PIPE_TYPE pipe, int type, int cmd_id, const char* data, size_t size) {
+    // Nobody may answer for a desktop that is not his.
+    if (auto gui = pipe == PIPE_GUI ? g_PipeMgrs.Get(PIPE_GUI) : nullptr) {
+      if (gui->away()) gui->SetAway(!IsDesktopUser(gui->peer_uid()));
+      if (gui->away()) return;
+    }
     dispatch_.pipeMsgCallback(pipe, type, cmd_id, data, size);
   };
   auto on_request = [this](uint32_t kind, UniqueFd connection) {
@@ -212,11 +215,9 @@ void ServiceProcess::FollowDesktopUser() {
 }
 
 void ServiceProcess::OnUserChanged(unsigned uid) {
-  // Nobody may answer for a desktop that is no longer his.
-  for (PIPE_TYPE type : {PIPE_GUI, PIPE_AGENT}) {
-    auto pipe = g_PipeMgrs.Get(type);
-    if (pipe && !IsDesktopUser(pipe->peer_uid())) g_PipeMgrs.Drop(type);
-  }
+  // Some login screens lock the desktop this way: its program stays, and counts again with its
+  // user.
+  if (auto gui = g_PipeMgrs.Get(PIPE_GUI)) gui->SetAway(!IsDesktopUser(gui->peer_uid()));
   if (uid == 0) return;
   if (parts_.channels && SessionMgr::Instance().CountChatSessions() != 0) {
     LogDebug(LOG_QMF, "[{}] Stopping pre-session chat", kTag);

@@ -51,7 +51,9 @@ void UpdateDialogue::Answer(int cmd_id, const std::string& text) {
   int step = cmd_id & 0xFFFF;
   LogInfo(LOG_QMF, "[{}] GUI_NOTIFY_QMFEAT_CHECK_UPDATES, session_id = {}, sub_cmd = {}", kTag,
           static_cast<uint32_t>(cmd_id) >> 16, step);
-  if (!parts_.updates) return Reply(cmd_id, "");
+  const bool needs_updates = step == UPDATE_CHECK || step == UPDATE_WORK_DIR ||
+                             step == UPDATE_RELEASE_NOTES || step == UPDATE_INSTALL;
+  if (needs_updates && !parts_.updates) return Reply(cmd_id, "");
   switch (step) {
     case UPDATE_CHECK:
       return Check(cmd_id);
