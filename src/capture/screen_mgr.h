@@ -23,8 +23,8 @@
 #include "datachannel/item_channel.h"
 #include "desktop/session.h"
 
-/// What the screen manager needs from the parts above it. main fills it before it makes the
-/// first ScreenMgr; whatever is empty does not exist. None is called with a lock held.
+/// What the screen manager needs from the parts above it. ServiceProcess fills it before it makes
+/// the first ScreenMgr; whatever is empty does not exist. None is called with a lock held.
 struct ScreenHooks {
   /// The display pauses for a change of user.
   std::function<void()> display_pauses;

@@ -44,10 +44,7 @@ struct TestChannel : ItemChannel {
 
 class ScreenMgrTest : public testing::Test {
  protected:
-  void SetUp() override {
-    signal(SIGPIPE, SIG_IGN);  // as in the service: X servers end before their clients here
-    Registry::Instance().SetPath(directory_.path() + "/global.conf");
-  }
+  void SetUp() override { Registry::Instance().SetPath(directory_.path() + "/global.conf"); }
   void TearDown() override {
     ScreenMgr::SetInstance(nullptr);
     GLOBAL_ASIO.reset();

@@ -62,6 +62,7 @@ std::unique_ptr<XServer> XServer::Dummy(int monitors, int depth) {
 }
 
 XServer::XServer(std::string program, std::string arguments) {
+  signal(SIGPIPE, SIG_IGN);  // as in the service: servers end before their clients here
   int ready[2];
   if (pipe(ready) != 0) throw std::runtime_error("pipe failed");
   std::istringstream words("-displayfd " + std::to_string(ready[1]) + " -noreset -nolisten tcp " +
