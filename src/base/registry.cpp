@@ -172,10 +172,10 @@ std::string Registry::ReadOrStoreString(const char* key, const std::string& valu
   impl_->Write(choose);
   if (!result.empty()) return result;
   // Perhaps it only cannot be written.
-  const auto deadline = std::chrono::steady_clock::now() + kLockLimit;
   std::lock_guard lock(impl_->mutex);
   KeyFile file;
-  if (file.Open(impl_->path, Access::Read, deadline) != Result::Failed) choose(file.get());
+  const auto at_once = std::chrono::steady_clock::now();
+  if (file.Open(impl_->path, Access::Read, at_once) != Result::Failed) choose(file.get());
   return result;
 }
 

@@ -120,9 +120,11 @@ TEST_F(RegistryTest, FullDiskKeepsTheOldContents) {
 TEST_F(RegistryTest, FileLockedForGoodIsNotTakenForAnEmptyOne) {
   store_.WriteString("ServerUUID", "old");
   UniqueFd holder(open(path_.c_str(), O_RDONLY | O_CLOEXEC));
+  ASSERT_EQ(flock(holder.get(), LOCK_EX), 0);
+  EXPECT_EQ(store_.ReadOrStoreString("ServerUUID", "new"), "");
   ASSERT_EQ(flock(holder.get(), LOCK_SH), 0);
   EXPECT_EQ(store_.ReadString("ServerUUID"), "old");  // readers share
-  EXPECT_EQ(store_.ReadOrStoreString("ServerUUID", "new"), "");
+  EXPECT_EQ(store_.ReadOrStoreString("Other", "unstored"), "unstored");
   holder.reset();
   EXPECT_EQ(store_.ReadOrStoreString("ServerUUID", "new"), "old");
   EXPECT_EQ(store_.ReadOrStoreString("Other", "new"), "new");

@@ -140,7 +140,7 @@ struct SessionContext {
   std::shared_ptr<SessionDragDrop> drag_drop;
 };
 
-/// Makes the parts of each new session. main fills in the real ones, each behind an adapter.
+/// Makes the parts of each new session. src/service fills in the real ones, each behind an adapter.
 ///
 /// An empty function is a part that does not exist: sessions go without it and refuse what needs
 /// it. A null result is a part that failed, which ends the session.

@@ -32,7 +32,7 @@ struct SessionReportAnswer {
 
 /// What the session table asks of the service's other parts.
 ///
-/// main connects the real ones before the first session. A method that nobody overrides is a
+/// ServiceProcess sets the real ones before the first session. A method that nobody overrides is a
 /// part that does not exist. Calls come from any thread, with no lock of the table held.
 /// "session" is a handle of the table.
 class SessionLinks {
