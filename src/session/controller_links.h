@@ -103,6 +103,7 @@ class PreSessionChannels {
 class UsbRedirection {
  public:
   virtual ~UsbRedirection() = default;
+  virtual bool IsInstalled() const = 0;
   virtual bool Start() = 0;
   virtual void Stop() = 0;
   virtual void DetachSessionDevices(int64_t session_id) = 0;

@@ -1,0 +1,134 @@
+#include "printing/print_queue.h"
+
+#include <cups/cups.h>
+#include <dlfcn.h>
+
+#include <charconv>
+#include <cstring>
+#include <filesystem>
+
+#include "base/logger.h"
+#include "base/packages.h"
+#include "base/process.h"
+
+namespace {
+
+constexpr char kTag[] = "PrintMgr";
+constexpr char kDebugLogging[] = "_debug_logging=";
+
+/// The CUPS client library. Loaded at run time, since many hosts do without printing.
+struct CupsLib {
+  CupsLib() {
+    void* library = dlopen("libcups.so", RTLD_LAZY);
+    if (!library) library = dlopen("libcups.so.2", RTLD_LAZY);
+    if (!library) {
+      LogError(LOG_QMF, "[{}] libcups cannot be loaded", kTag);
+      return;
+    }
+    Bind(library, "cupsGetDests", &get_dests);
+    Bind(library, "cupsFreeDests", &free_dests);
+    Bind(library, "cupsGetJobs", &get_jobs);
+    Bind(library, "cupsFreeJobs", &free_jobs);
+  }
+  template <typename Function>
+  static void Bind(void* library, const char* name, Function** function) {
+    *function = reinterpret_cast<Function*>(dlsym(library, name));
+  }
+  static const CupsLib& Instance() {
+    static const CupsLib library;
+    return library;
+  }
+
+  decltype(cupsGetDests)* get_dests = nullptr;
+  decltype(cupsFreeDests)* free_dests = nullptr;
+  decltype(cupsGetJobs)* get_jobs = nullptr;
+  decltype(cupsFreeJobs)* free_jobs = nullptr;
+};
+
+int RunTool(std::vector<std::string> command, std::vector<std::string>* output = nullptr) {
+  command.insert(command.begin(), "5");
+  return SystemFull("timeout", command, "", output);
+}
+
+/// The description of a PDF printer that came with cups-pdf; empty when there is none.
+std::string FindPpd() {
+  const std::vector<std::string> candidates =
+      PackageManager::Instance().use_deb_
+          ? std::vector<std::string>{"/usr/share/ppd/cups-pdf/CUPS-PDF.ppd",
+                                     "/usr/share/ppd/cups-pdf/CUPS-PDF_opt.ppd"}
+          : std::vector<std::string>{"/etc/cups/ppd/Cups-PDF.ppd",
+                                     "/usr/share/cups/model/CUPS-PDF.ppd",
+                                     "/usr/share/cups/model/CUPS-PDF_opt.ppd"};
+  std::error_code ignored;
+  for (const std::string& path : candidates)
+    if (std::filesystem::exists(path, ignored)) return path;
+  return "";
+}
+
+/// 0 or 1, or -1 when CUPS doesn't say.
+int GetCupsDebugLogging() {
+  std::vector<std::string> lines;
+  if (RunTool({"cupsctl"}, &lines) != 0 || lines.empty()) return -1;
+  const size_t begin = lines[0].find(kDebugLogging);
+  if (begin == std::string::npos) return -1;
+  int value = -1;
+  std::from_chars(lines[0].data() + begin + strlen(kDebugLogging),
+                  lines[0].data() + lines[0].size(), value);
+  return value;
+}
+
+}  // namespace
+
+namespace PrintQueue {
+
+bool InstallPrinter() {
+  const std::string ppd = FindPpd();
+  if (ppd.empty()) {
+    LogError(LOG_QMF, "[{}] All default ppd paths don't exist", kTag);
+    return false;
+  }
+  LogDebug(LOG_QMF, "[{}] Find CUPS pdf ppd file path: {}", kTag, ppd);
+  if (const int status = RunTool({"lpadmin", "-p", kName, "-E", "-v", "cups-pdf:/", "-P", ppd})) {
+    LogError(LOG_QMF, "[{}] lpadmin failed with {}", kTag, status);
+    return false;
+  }
+  const int logging = GetCupsDebugLogging();
+  if (logging < 0) {
+    LogError(LOG_QMF, "[{}] Cmd cupsctl cannot find debug logging setting", kTag);
+    return false;
+  }
+  if (logging == 0) SetCupsDebugLogging(true);
+  LogInfo(LOG_QMF, "[{}] Install Quillmere PDF printer finished", kTag);
+  return true;
+}
+
+bool RemovePrinter() { return RunTool({"lpadmin", "-x", kName}) == 0; }
+
+bool SetCupsDebugLogging(bool on) {
+  return RunTool({"cupsctl", on ? "--debug-logging" : "--no-debug-logging"}) == 0;
+}
+
+bool PrinterExists() {
+  const CupsLib& cups = CupsLib::Instance();
+  if (!cups.get_dests || !cups.free_dests) return false;
+  cups_dest_t* printers = nullptr;
+  const int count = cups.get_dests(&printers);
+  bool found = false;
+  for (int i = 0; i < count; ++i) found |= strcmp(printers[i].name, kName) == 0;
+  cups.free_dests(count, printers);
+  return found;
+}
+
+std::vector<Job> CompletedJobs() {
+  const CupsLib& cups = CupsLib::Instance();
+  if (!cups.get_jobs || !cups.free_jobs) return {};
+  cups_job_t* jobs = nullptr;
+  const int count = cups.get_jobs(&jobs, kName, 0, CUPS_WHICHJOBS_COMPLETED);
+  std::vector<Job> list;
+  for (int i = 0; i < count; ++i)
+    list.push_back({jobs[i].id, jobs[i].title ? jobs[i].title : "", jobs[i].completed_time});
+  cups.free_jobs(count, jobs);
+  return list;
+}
+
+}  // namespace PrintQueue
