@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 
 #include <cctype>
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <vector>
@@ -55,10 +54,9 @@ std::string QuoteButVariables(const std::string& text) {
 
 std::string ExpandOutputDir(std::string text, const Systemd::Session& user) {
   if (user.user.empty() || user.home.empty()) return "";
-  char* desktop = GetXdgUserDir(user.home.c_str(), "DESKTOP", (user.home + "/Desktop").c_str());
-  const std::string desktop_dir = desktop ? desktop : "";
-  free(desktop);
-  bool replaced = ReplaceAll(&text, "${DESKTOP}", desktop_dir);
+  std::string desktop = GetXdgUserDir(user.home, "DESKTOP");
+  if (desktop.empty()) desktop = user.home + "/Desktop";
+  bool replaced = ReplaceAll(&text, "${DESKTOP}", desktop);
   replaced |= ReplaceAll(&text, "${HOME}", user.home);
   replaced |= ReplaceAll(&text, "${USER}", user.user);
   if (replaced || text.find('$') == text.npos) return text;

@@ -12,7 +12,6 @@
 #include "base/text.h"
 #include "base/unique_fd.h"
 #include "desktop/active_session_monitor.h"
-#include "session/session_events.h"
 
 namespace fs = std::filesystem;
 
@@ -47,10 +46,12 @@ bool WritePackage(const std::string& pdf, int fd) {
 }  // namespace
 
 CPrintMgr::CPrintMgr(const SessionContext& context, std::shared_ptr<PrinterJob> printer)
-    : CBaseObj(context.session), printer_(std::move(printer)), items_(context.data->items()) {}
+    : printer_(std::move(printer)),
+      session_(context.env->session_),
+      items_(context.data->items()) {}
 
 bool CPrintMgr::Start() {
-  printer_->Add(std::dynamic_pointer_cast<CPrintMgr>(shared_from_this()));
+  printer_->Add(shared_from_this());
   return true;
 }
 
@@ -67,9 +68,7 @@ void CPrintMgr::SetRemotePrintEnabled(bool enabled) {
 void CPrintMgr::PrinterJobCompleted(const std::string& path) {
   const bool sent = SendPrintFile(path);
   if (!IsCloudServerID245()) return;
-  const PrintLogRecord record = {.result = sent ? 1 : 2, .name = fs::path(path).filename()};
-  ObjEvent event = {.type = EVENT_PRINTED, .data = reinterpret_cast<uintptr_t>(&record)};
-  SendSignal("Printed", &event, false);
+  session_->PostRemotePrintLog({.result = sent ? 1 : 2, .name = fs::path(path).filename()});
 }
 
 bool CPrintMgr::SendPrintFile(const std::string& path) {

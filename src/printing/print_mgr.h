@@ -4,7 +4,6 @@
 #include <memory>
 #include <string>
 
-#include "base/base_obj.h"
 #include "printing/printer_job.h"
 #include "session/session_parts.h"
 
@@ -14,7 +13,9 @@
 ///
 ///   item header, its length: 64 + what follows the last number
 ///   | "1.0" and NUL | 0 (8 bytes) | 1 (u32 LE) | length of the PDF + 1 (u32 LE) | PDF | NUL
-class CPrintMgr : public CBaseObj, public SessionPrinter, public PrintReceiver {
+class CPrintMgr : public SessionPrinter,
+                  public PrintReceiver,
+                  public std::enable_shared_from_this<CPrintMgr> {
  public:
   CPrintMgr(const SessionContext& context, std::shared_ptr<PrinterJob> printer);
 
@@ -30,6 +31,7 @@ class CPrintMgr : public CBaseObj, public SessionPrinter, public PrintReceiver {
   bool SendPrintFile(const std::string& path);
 
   const std::shared_ptr<PrinterJob> printer_;
+  const std::shared_ptr<Session> session_;
   const std::shared_ptr<ItemChannel> items_;
   std::atomic<bool> enabled_ = false;
 };

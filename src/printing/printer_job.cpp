@@ -40,9 +40,7 @@ bool IsUserSessionReady() {
 }  // namespace
 
 PrinterJob::PrinterJob(std::shared_ptr<BoostAsio> pool)
-    : pool_(std::move(pool)),
-      reset_log_timer_(pool_->context()),
-      printer_check_timer_(pool_->context()) {}
+    : pool_(std::move(pool)), reset_log_timer_(*pool_), printer_check_timer_(*pool_) {}
 
 PrinterJob::~PrinterJob() { Shutdown(); }
 
@@ -95,8 +93,8 @@ void PrinterJob::CheckState(bool restart) {
 }
 
 void PrinterJob::Start() {
-  reset_log_timer_.cancel();
-  printer_check_timer_.cancel();
+  reset_log_timer_.Cancel();
+  printer_check_timer_.Cancel();
   {
     std::lock_guard lock(mutex_);
     stopped_ = false;
@@ -124,25 +122,16 @@ void PrinterJob::Uninstall() {
   const int delay = registry.HasKey("CupsResetTime")
                         ? std::max(registry.ReadInt("CupsResetTime"), 0)
                         : kResetDelay;
-  Arm(reset_log_timer_, delay, &PrinterJob::ResetLogging);
-  Arm(printer_check_timer_, std::max(delay / 5, kShortestCheckDelay),
-      &PrinterJob::CheckOrphanPrinter);
+  reset_log_timer_.Arm(std::chrono::seconds(delay), [] { PrintQueue::SetCupsDebugLogging(false); });
+  printer_check_timer_.Arm(std::chrono::seconds(std::max(delay / 5, kShortestCheckDelay)),
+                           [weak = weak_from_this()] {
+                             if (auto live = weak.lock()) live->CheckOrphanPrinter();
+                           });
 }
-
-void PrinterJob::Arm(boost::asio::steady_timer& timer, int seconds, void (PrinterJob::*handler)()) {
-  timer.expires_after(std::chrono::seconds(seconds));
-  timer.async_wait([weak = weak_from_this(), handler](const boost::system::error_code& error) {
-    auto live = error ? nullptr : weak.lock();
-    if (!live) return;
-    std::lock_guard lock(live->lifecycle_mutex_);
-    if (!live->used_ && !live->over_) (live.get()->*handler)();
-  });
-}
-
-void PrinterJob::ResetLogging() { PrintQueue::SetCupsDebugLogging(false); }
 
 void PrinterJob::CheckOrphanPrinter() {
-  if (!PrintQueue::PrinterExists()) return;
+  std::lock_guard lock(lifecycle_mutex_);
+  if (used_ || over_ || !PrintQueue::PrinterExists()) return;
   LogWarning(LOG_QMF, "[{}] No registered users detected, but printer still exists. Removing it.",
              kTag);
   PrintQueue::RemovePrinter();
@@ -153,8 +142,9 @@ void PrinterJob::Shutdown() {
   if (over_) return;
   over_ = true;
   Stop();
-  const bool logging = reset_log_timer_.cancel() > 0;
-  printer_check_timer_.cancel();
+  const bool logging = reset_log_timer_.armed();
+  reset_log_timer_.Cancel();
+  printer_check_timer_.Cancel();
   if (used_) PrintQueue::RemovePrinter();
   if (used_ || logging) PrintQueue::SetCupsDebugLogging(false);
 }

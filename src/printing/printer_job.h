@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <boost/asio/steady_timer.hpp>
 #include <chrono>
 #include <condition_variable>
 #include <memory>
@@ -11,6 +10,7 @@
 #include <vector>
 
 #include "base/boost_asio.h"
+#include "base/timer.h"
 
 /// A remote session that may get what is printed on this host.
 class PrintReceiver {
@@ -52,8 +52,6 @@ class PrinterJob : public std::enable_shared_from_this<PrinterJob> {
   void Start();
   void Stop();
   void Uninstall();
-  void Arm(boost::asio::steady_timer& timer, int seconds, void (PrinterJob::*handler)());
-  void ResetLogging();
   void CheckOrphanPrinter();
 
   // The worker's
@@ -69,8 +67,8 @@ class PrinterJob : public std::enable_shared_from_this<PrinterJob> {
   bool used_ = false;           // there are sessions, or were
   bool over_ = false;
   std::thread worker_;
-  boost::asio::steady_timer reset_log_timer_;
-  boost::asio::steady_timer printer_check_timer_;
+  Timer reset_log_timer_;
+  Timer printer_check_timer_;
 
   std::atomic<bool> running_ = false;
   std::mutex mutex_;  // guards sessions_ and stopped_

@@ -20,6 +20,7 @@
 #include "management/wake_on_lan.h"
 #include "p2p/udp_p2p_conn.h"
 #include "pipe/pipe_table.h"
+#include "printing/print_mgr.h"
 #include "relay/cloud_channel.h"
 #include "service/sharing_parts.h"
 #include "session/controller_adapters.h"
@@ -108,9 +109,12 @@ ScreenHooks MakeScreenHooks(const std::shared_ptr<CControlManager>& controller) 
   };
 }
 
-SessionParts MakeSessionParts() {
+SessionParts MakeSessionParts(const std::shared_ptr<PrinterJob>& printer) {
   SessionParts parts = MakeDesktopParts();
   AddSharingParts(parts);
+  parts.printer = [printer](const SessionContext& context) {
+    return std::make_shared<CPrintMgr>(context, printer);
+  };
   return parts;
 }
 
@@ -121,6 +125,7 @@ ServiceProcess::ServiceProcess()
     : session_pool_(std::make_shared<BoostAsio>("SESSION", 2)),
       backend_(std::make_unique<QMSZorBEMach>(QMSZorBEMach::STATE_COUNT, GLOBAL_ASIO)),
       relay_(std::make_unique<RelayCommand>(std::make_shared<RelayLinks>(*backend_))),
+      printer_(std::make_shared<PrinterJob>(GLOBAL_ASIO)),
       parts_{.backend = backend_.get()},
       ctrl_mon_([this] {
         return CtrlMon::State{backend_->CurrentIndex(), backend_->CurrentStateName(),
@@ -128,7 +133,7 @@ ServiceProcess::ServiceProcess()
       }) {
   parts_.controller = std::make_shared<CControlManager>(
       GLOBAL_ASIO, ControllerSetup{.links = std::make_shared<ControllerLinks>(*backend_, *relay_),
-                                   .parts = MakeSessionParts(),
+                                   .parts = MakeSessionParts(printer_),
                                    .channels = parts_.channels});
 
   backend_->SetLinks(MakeBackendLinks());
@@ -215,6 +220,7 @@ void ServiceProcess::FollowDesktopUser() {
 }
 
 void ServiceProcess::OnUserChanged(unsigned uid) {
+  printer_->PostCheck(true);
   // Some login screens lock the desktop this way: its program stays, and counts again with its
   // user.
   if (auto gui = g_PipeMgrs.Get(PIPE_GUI)) gui->SetAway(!IsDesktopUser(gui->peer_uid()));
@@ -231,6 +237,7 @@ bool ServiceProcess::Stop() {
   bool ended = GLOBAL_ASIO->JoinFor(2000);
   ended &= parts_.controller->Stop();
   ended &= jobs_.Stop();
+  printer_->Shutdown();
   DBus::Service::Stop();
   agent_.Stop();
   ctrl_mon_.Stop();

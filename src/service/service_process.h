@@ -6,6 +6,7 @@
 #include "base/boost_asio.h"
 #include "base/job_threads.h"
 #include "presence/be_mach.h"
+#include "printing/printer_job.h"
 #include "relay/relay_command.h"
 #include "service/companion.h"
 #include "service/ctrl_mon.h"
@@ -39,6 +40,7 @@ class ServiceProcess {
   const std::shared_ptr<BoostAsio> session_pool_;
   const std::unique_ptr<QMSZorBEMach> backend_;
   const std::unique_ptr<RelayCommand> relay_;
+  const std::shared_ptr<PrinterJob> printer_;
   Parts parts_;
   CtrlMon ctrl_mon_;
   PipeDispatch dispatch_{parts_};

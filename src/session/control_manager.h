@@ -104,7 +104,7 @@ class CControlManager : public CBaseObj, public ViewerSessions, public RunningSe
   ChannelAdmission& channel_admission() { return channel_admission_; }
   DesktopPrograms& desktop() { return *desktop_; }
   LogUpload& log_upload() { return log_upload_; }
-  bool CanRedirectUsb() const override { return setup_.usb != nullptr; }
+  bool CanRedirectUsb() const override { return setup_.usb && setup_.usb->IsInstalled(); }
   void UpdateRmmSessionPwdTtl() override { rmm_password_->UpdateRmmSessionPwdTtl(); }
 
  private:

@@ -287,9 +287,6 @@ void CEnvironmentMgr::HandleEvent(const ObjEvent* event) {
     case EVENT_SEND_CLIPBOARD:
       if (clipboard_sync_) clipboard_sync_->Send();
       return;
-    case EVENT_PRINTED:
-      session()->ReportRemotePrintLog(*reinterpret_cast<const PrintLogRecord*>(event->data));
-      return;
   }
 }
 

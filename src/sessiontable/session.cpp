@@ -141,6 +141,12 @@ void Session::PostStart() {
   });
 }
 
+void Session::PostRemotePrintLog(PrintLogRecord record) {
+  boost::asio::post(pool_->context(), [self = shared_from_this(), record = std::move(record)] {
+    self->ReportRemotePrintLog(record);
+  });
+}
+
 void Session::SetStarted(bool started) {
   {
     std::lock_guard lock(mutex_);

@@ -145,8 +145,9 @@ class Session : public std::enable_shared_from_this<Session> {
   void SetAdmitted(bool admitted) { admitted_ = admitted; }
   /// Reports the start or the end, once each.
   void SetStarted(bool started);
-  /// Reports the start on the session pool.
+  /// These report on the session pool, so that a back end that hangs doesn't hold the caller up.
   void PostStart();
+  void PostRemotePrintLog(PrintLogRecord record);
   /// Whole seconds from creation to now or to the end, at least 1.
   int64_t GetDuration() const;
 

@@ -3,7 +3,6 @@
 #include <sys/types.h>
 
 #include <atomic>
-#include <boost/asio/steady_timer.hpp>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -15,6 +14,7 @@
 #include "base/boost_asio.h"
 #include "base/json.h"
 #include "base/paths.h"
+#include "base/timer.h"
 #include "pipe/socket_connection.h"
 #include "session/controller_links.h"
 #include "usb/device_data.h"
@@ -111,9 +111,9 @@ class CRemoteUSBManager : public UsbRedirection,
   std::mutex lifecycle_mutex_;  // one Start or Stop at a time; guards pid_
   pid_t pid_ = -1;
 
-  std::mutex connection_mutex_;  // guards connection_ and ping_timer_
+  std::mutex connection_mutex_;  // guards connection_
   std::shared_ptr<SocketConnection> connection_;
-  boost::asio::steady_timer ping_timer_;
+  Timer ping_timer_;
   std::mutex send_mutex_;  // held for one frame
   std::atomic<InitState> init_state_ = InitState::Unknown;
 

@@ -36,7 +36,7 @@ CRemoteUSBManager::CRemoteUSBManager(std::shared_ptr<BoostAsio> pool, Links link
     : pool_(std::move(pool)),
       links_(std::move(links)),
       program_(std::move(program)),
-      ping_timer_(pool_->context()) {}
+      ping_timer_(*pool_) {}
 
 CRemoteUSBManager::~CRemoteUSBManager() { Stop(); }
 
@@ -111,9 +111,9 @@ void CRemoteUSBManager::EndProgram() {
   std::shared_ptr<SocketConnection> link;
   {
     std::lock_guard lock(connection_mutex_);
-    ping_timer_.cancel();
     link.swap(connection_);
   }
+  ping_timer_.Cancel();
   if (link) link->Close();  // wakes who sends
   link.reset();
   if (pid_ <= 0) return;
@@ -137,12 +137,9 @@ std::shared_ptr<SocketConnection> CRemoteUSBManager::connection() {
 }
 
 void CRemoteUSBManager::SendVhciPing() {
-  std::lock_guard lock(connection_mutex_);
-  if (!connection_) return;
-  ping_timer_.expires_after(1s);
-  ping_timer_.async_wait([weak = weak_from_this()](const boost::system::error_code& error) {
-    const auto live = error ? nullptr : weak.lock();
-    if (!live) return;
+  ping_timer_.Arm(1s, [weak = weak_from_this()] {
+    const auto live = weak.lock();
+    if (!live || !live->connection()) return;
     if (live->SendCommand(CMD_PING)) return live->SendVhciPing();
     LogError(LOG_QMF, "[{}] SendVhciPing() failed", kTag);
   });

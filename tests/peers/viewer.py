@@ -20,6 +20,8 @@ SHARING = "F00B7"  # the back end's permission to exchange texts and files
 
 ITEM_CLIPBOARD = 0xFD
 
+PRINT_INFO = 23  # type of a packet on the data channel
+
 READY, HOST_READY, ACKNOWLEDGED = b"QMC:Ready\0", b"QMS:Ready\0", b"QMC:Ackdy\0"
 
 
@@ -229,7 +231,7 @@ class Session:
 
     def take_item(self, timeout=15):
         """The host's next item on the data channel, whose arrival the viewer confirms: its name
-        and content."""
+        and content. Content None: it only announces a print item, by its name."""
         name, content = None, b""
         while True:
             packet = bytearray(self.link.recv(DATA_S2C, 1460, timeout))
@@ -243,6 +245,8 @@ class Session:
                 content += data
             if index == count:
                 break
+        if packet[4] == PRINT_INFO:
+            return name, None
         packet[4], packet[6:8], packet[20:22] = 128, b"\xff\xff", struct.pack("<H", 24)
         packet[0] = functools.reduce(operator.xor, packet[1:24])
         self.link.send(DATA_C2S, bytes(packet))
