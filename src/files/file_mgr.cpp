@@ -114,7 +114,7 @@ FileMgrResult CFileMgr::Dispatch(const DataChannelPacket& request) {
   const auto user = this->user();
   if (!user) {
     LogError(LOG_QMF, "[{}] [FM] file manager not initialized", kTag);
-    return FILE_NOT_AVAILABLE;
+    return BROWSE_NOT_AVAILABLE;
   }
   if (std::exchange(last_uid_, user->uid) != user->uid) {
     icons_.reset();  // another desktop may have other ones
@@ -131,13 +131,13 @@ FileMgrResult CFileMgr::Dispatch(const DataChannelPacket& request) {
     case REQUEST_FILE_OPERATION:
       return QueryFileCommand(*user, request);
     case QUERY_FILE_TIME:
-      return FILE_BAD_REQUEST;  // the times are in the listings
+      return BROWSE_BAD_REQUEST;  // the times are in the listings
     case REQUEST_SEARCH:
       LogDebug(LOG_QMF, "[{}] FMT_REQUEST_SEARCH not supported", kTag);
-      return FILE_NOT_AVAILABLE;
+      return BROWSE_NOT_AVAILABLE;
     default:
       LogError(LOG_QMF, "[{}] HandleDataMsg(): Unknown file request 0x{:x}", kTag, request.type());
-      return FILE_NOT_AVAILABLE;
+      return BROWSE_NOT_AVAILABLE;
   }
 }
 
@@ -161,7 +161,7 @@ FileMgrResult CFileMgr::QueryRoot(const UserAccount& user) {
   std::vector<PlaceRecord> volumes, folders;
   {
     const UserRights rights(user);
-    if (!rights) return FILE_NOT_AVAILABLE;
+    if (!rights) return BROWSE_NOT_AVAILABLE;
     volumes = GetVolumes(user);
     folders = GetUserFolders(user);
   }
@@ -176,7 +176,7 @@ FileMgrResult CFileMgr::QueryInfo(const UserAccount& user, ByteReader arguments)
   current_path_.clear();
   if (const uint8_t kind = arguments.U8(); kind != kListFolder) {
     LogError(LOG_QMF, "[{}] [FM] Query_Info, request type {} not supported", kTag, kind);
-    return FILE_BAD_REQUEST;
+    return BROWSE_BAD_REQUEST;
   }
   arguments.Skip(7);
   const size_t first = arguments.U16Le(), count = arguments.U16Le();
@@ -185,10 +185,10 @@ FileMgrResult CFileMgr::QueryInfo(const UserAccount& user, ByteReader arguments)
   {
     const UserRights rights(user);
     const auto folder = rights ? EnterFolder(arguments) : std::nullopt;
-    if (!folder) return FILE_BAD_PATH;
+    if (!folder) return BROWSE_BAD_PATH;
     const auto entries = folder->List(show_hidden_, FileIndexTable::kMostListed);
-    if (entries.empty()) return FILE_NOT_AVAILABLE;
-    if (first >= entries.size()) return FILE_BAD_REQUEST;
+    if (entries.empty()) return BROWSE_NOT_AVAILABLE;
+    if (first >= entries.size()) return BROWSE_BAD_REQUEST;
     const size_t end = count == 0 ? entries.size() : std::min(first + count, entries.size());
     file_index_.BeginListing();
     for (size_t i = 0; i < entries.size(); ++i) {
@@ -206,7 +206,7 @@ FileMgrResult CFileMgr::QueryInfo(const UserAccount& user, ByteReader arguments)
 FileMgrResult CFileMgr::QueryPathChange(const UserAccount& user, ByteReader arguments) {
   current_path_.clear();
   const UserRights rights(user);
-  return rights && EnterFolder(arguments) ? FILE_DONE : FILE_FAILED;
+  return rights && EnterFolder(arguments) ? BROWSE_DONE : BROWSE_FAILED;
 }
 
 std::optional<Folder> CFileMgr::EnterFolder(ByteReader arguments) {
@@ -234,7 +234,7 @@ std::optional<Folder> CFileMgr::OpenFolder(const std::string& path) const {
 FileMgrResult CFileMgr::PushListing(const char* name, const std::string& listing,
                                     const std::set<uint16_t>& icons) {
   const std::string path = WriteItemFile(name, listing);
-  if (path.empty()) return FILE_IO_ERROR;
+  if (path.empty()) return BROWSE_IO_ERROR;
   const std::string pictures =
       icons.empty() ? "" : WriteItemFile("ICN.DAT", ListingFile::Icons(*icons_, icons));
   if (!pictures.empty()) {
@@ -246,7 +246,7 @@ FileMgrResult CFileMgr::PushListing(const char* name, const std::string& listing
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   items_->push(path, nullptr);
-  return FILE_DONE;
+  return BROWSE_DONE;
 }
 
 FileMgrResult CFileMgr::QueryFileCommand(const UserAccount& user,
@@ -256,10 +256,10 @@ FileMgrResult CFileMgr::QueryFileCommand(const UserAccount& user,
   arguments.Skip(kOperationHeader - 6);
   if (current_path_.empty() && command != COMMAND_UPLOAD) {
     LogError(LOG_QMF, "[{}] [FM] Query_FileCommand, null path", kTag);
-    return FILE_BAD_PATH;
+    return BROWSE_BAD_PATH;
   }
   const UserRights rights(user);
-  if (!rights) return FILE_FAILED;
+  if (!rights) return BROWSE_FAILED;
   switch (command) {
     case COMMAND_DELETE: {
       ByteReader sent(request.data());  // what follows is no index 0
@@ -272,51 +272,51 @@ FileMgrResult CFileMgr::QueryFileCommand(const UserAccount& user,
       return MakeFolder(ReadName(arguments));
     default:
       LogError(LOG_QMF, "[{}] File operation: 0x{:x} is not supported", kTag, command);
-      return FILE_BAD_REQUEST;
+      return BROWSE_BAD_REQUEST;
   }
 }
 
 FileMgrResult CFileMgr::MakeFolder(const std::string& name) {
-  if (!IsValidFileName(name)) return FILE_BAD_NAME;
+  if (!IsValidFileName(name)) return BROWSE_BAD_NAME;
   const auto folder = OpenFolder(current_path_);
-  if (!folder) return FILE_FAILED;
+  if (!folder) return BROWSE_FAILED;
   if (folder->MakeFolder(name)) {
     LogInfo(LOG_QMF, "[{}] Created folder '{}'", kTag, JoinPath(current_path_, name));
-    return FILE_DONE;
+    return BROWSE_DONE;
   }
   const int error = errno;
   LogError(LOG_QMF, "[{}] [FM] ReqCmmd_NewFolder, failed to create folder {}: {}", kTag,
            JoinPath(current_path_, name), ErrnoToString(error));
-  return error == EEXIST ? FILE_EXISTS : FILE_FAILED;
+  return error == EEXIST ? BROWSE_EXISTS : BROWSE_FAILED;
 }
 
 FileMgrResult CFileMgr::Rename(uint16_t index, const std::string& new_name) {
   const std::string* path = file_index_.Find(index);
   if (!path) {
     LogError(LOG_QMF, "[{}] [FM] ReqCmmd_Rename, file with seq = {} does not exist", kTag, index);
-    return FILE_BAD_REQUEST;
+    return BROWSE_BAD_REQUEST;
   }
-  if (!IsValidFileName(new_name)) return FILE_BAD_NAME;
+  if (!IsValidFileName(new_name)) return BROWSE_BAD_NAME;
   const auto [old_folder, old_name] = SplitPath(*path);
   const auto from = OpenFolder(old_folder), to = OpenFolder(current_path_);
   if (from && to && from->Rename(old_name, *to, new_name)) {
     LogInfo(LOG_QMF, "[{}] Renamed '{}' to '{}'", kTag, *path, JoinPath(current_path_, new_name));
-    return FILE_DONE;
+    return BROWSE_DONE;
   }
   LogError(LOG_QMF, "[{}] [FM] ReqCmmd_Rename, failed to rename {} to {}: {}", kTag, *path,
            new_name, ErrnoToString(errno));
-  return FILE_FAILED;
+  return BROWSE_FAILED;
 }
 
 FileMgrResult CFileMgr::Delete(size_t count, ByteReader indexes) {
-  FileMgrResult result = FILE_DONE;
+  FileMgrResult result = BROWSE_DONE;
   for (; count > 0; --count) {
     const uint16_t index = indexes.U16Le();
     const std::string* path = indexes.ok() ? file_index_.Find(index) : nullptr;
     if (!path) {
       LogError(LOG_QMF, "[{}] [FM] ReqCmmd_Delete, File with sequence ({}) does not exist", kTag,
                index);
-      result = FILE_FAILED;
+      result = BROWSE_FAILED;
       if (indexes.ok()) continue;
       break;
     }
@@ -327,7 +327,7 @@ FileMgrResult CFileMgr::Delete(size_t count, ByteReader indexes) {
       continue;
     }
     LogError(LOG_QMF, "[{}] {}: {}", kTag, *path, ErrnoToString(errno));
-    result = FILE_FAILED;
+    result = BROWSE_FAILED;
   }
   return result;
 }

@@ -21,14 +21,14 @@
 
 /// How a request ended. File operations give some values a meaning of their own.
 enum FileMgrResult : uint16_t {
-  FILE_DONE = 0xFFFF,
-  FILE_NOT_AVAILABLE = 0xFFFE,  // an unknown request, no user, or nothing to list
-  FILE_IO_ERROR = 0xFFFD,       // a listing could not be written
-  FILE_BAD_REQUEST = 0xFFFC,
-  FILE_BAD_PATH = 0xFFFB,  // no folder that the user may enter; operations: the viewer is nowhere
-  FILE_BAD_NAME = 0xFFFA,
-  FILE_EXISTS = 0xFFF9,  // a new folder's name is taken
-  FILE_FAILED = 0xFFF8,
+  BROWSE_DONE = 0xFFFF,
+  BROWSE_NOT_AVAILABLE = 0xFFFE,  // an unknown request, no user, or nothing to list
+  BROWSE_IO_ERROR = 0xFFFD,       // a listing could not be written
+  BROWSE_BAD_REQUEST = 0xFFFC,
+  BROWSE_BAD_PATH = 0xFFFB,  // no folder that the user may enter; operations: the viewer is nowhere
+  BROWSE_BAD_NAME = 0xFFFA,
+  BROWSE_EXISTS = 0xFFF9,  // a new folder's name is taken
+  BROWSE_FAILED = 0xFFF8,
 };
 
 /// The file browser of one viewer: shows it the files of one user of this computer, and makes,

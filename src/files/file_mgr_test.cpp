@@ -83,7 +83,7 @@ class FileMgrTest : public testing::Test {
     PutLe(data, count, 2);
     const uint16_t result = Ask(18, data + path + '\0').sub_code();
     shown_.clear();
-    if (result == FILE_DONE) ReadInfo(path);
+    if (result == BROWSE_DONE) ReadInfo(path);
     return result;
   }
   void ReadInfo(const std::string& path) {
@@ -155,7 +155,7 @@ TEST_F(FileMgrTest, ListsWhatTheUserMaySee) {
   fs::create_symlink("nothing", root_ + "/to nothing");
   ASSERT_EQ(mkfifo((root_ + "/fifo").c_str(), 0666), 0);
 
-  ASSERT_EQ(List(root_), FILE_DONE);
+  ASSERT_EQ(List(root_), BROWSE_DONE);
   std::vector<std::string> names(std::begin(kOddNames), std::end(kOddNames));
   names.insert(names.end(), {"shared", "folder", "to a folder"});
   std::vector<std::string> shown;
@@ -173,14 +173,14 @@ TEST_F(FileMgrTest, ListsWhatTheUserMaySee) {
 
 TEST_F(FileMgrTest, ListsPageByPageWithLastingNumbers) {
   for (const char* name : {"a", "b", "c"}) MakeFile(root_ + "/" + name);
-  ASSERT_EQ(List(root_), FILE_DONE);
+  ASSERT_EQ(List(root_), BROWSE_DONE);
   const auto all = shown_;
-  ASSERT_EQ(List(root_, 1, 1), FILE_DONE);
+  ASSERT_EQ(List(root_, 1, 1), BROWSE_DONE);
   ASSERT_EQ(shown_.size(), 1u);
   EXPECT_EQ(shown_.begin()->second.index, all.at(shown_.begin()->first).index);
-  EXPECT_EQ(List(root_, 2, 10), FILE_DONE);
+  EXPECT_EQ(List(root_, 2, 10), BROWSE_DONE);
   EXPECT_EQ(shown_.size(), 1u);
-  EXPECT_EQ(List(root_, 3), FILE_BAD_REQUEST);
+  EXPECT_EQ(List(root_, 3), BROWSE_BAD_REQUEST);
 }
 
 TEST_F(FileMgrTest, EntersNoFolderThatTheUserMayNot) {
@@ -193,49 +193,49 @@ TEST_F(FileMgrTest, EntersNoFolderThatTheUserMayNot) {
   MakeFile(root_ + "/file");
   for (const std::string& path : {closed, closed + "/", root_ + "/file", root_ + "/none",
                                   std::string(), std::string("."), std::string(2000, '/')}) {
-    EXPECT_EQ(List(path), FILE_BAD_PATH) << path;
-    EXPECT_EQ(Ask(21, path + '\0').sub_code(), FILE_FAILED) << path;
-    EXPECT_EQ(MakeFolder("x"), FILE_BAD_PATH) << path;
+    EXPECT_EQ(List(path), BROWSE_BAD_PATH) << path;
+    EXPECT_EQ(Ask(21, path + '\0').sub_code(), BROWSE_FAILED) << path;
+    EXPECT_EQ(MakeFolder("x"), BROWSE_BAD_PATH) << path;
   }
-  EXPECT_EQ(List(unreadable), FILE_NOT_AVAILABLE);
-  EXPECT_EQ(Ask(21, unreadable + '\0').sub_code(), FILE_DONE);
+  EXPECT_EQ(List(unreadable), BROWSE_NOT_AVAILABLE);
+  EXPECT_EQ(Ask(21, unreadable + '\0').sub_code(), BROWSE_DONE);
 }
 
 TEST_F(FileMgrTest, MakesRenamesAndDeletes) {
   for (const auto& name : kOddNames) MakeFile(root_ + "/" + name);
-  ASSERT_EQ(List(root_), FILE_DONE);
+  ASSERT_EQ(List(root_), BROWSE_DONE);
   for (const auto& name : kOddNames) {
-    EXPECT_EQ(Rename(name, "new"), FILE_DONE) << name;
+    EXPECT_EQ(Rename(name, "new"), BROWSE_DONE) << name;
     fs::rename(root_ + "/new", root_ + "/" + name);
-    EXPECT_EQ(Delete(name), FILE_DONE) << name;
+    EXPECT_EQ(Delete(name), BROWSE_DONE) << name;
   }
   EXPECT_TRUE(fs::is_empty(root_));
 
   for (const std::string& name : {std::string("C# 100% \"+\"\n"), std::string(255, 'l')}) {
-    EXPECT_EQ(MakeFolder(name), FILE_DONE);
+    EXPECT_EQ(MakeFolder(name), BROWSE_DONE);
     struct stat status{};
     ASSERT_EQ(stat((root_ + "/" + name).c_str(), &status), 0);
     EXPECT_EQ(status.st_uid, user_.uid);
     EXPECT_EQ(status.st_gid, user_.gid);
-    EXPECT_EQ(MakeFolder(name), FILE_EXISTS);
+    EXPECT_EQ(MakeFolder(name), BROWSE_EXISTS);
   }
   const std::pair<std::string, uint16_t> refused[] = {
-      {"", FILE_EXISTS},      {"..", FILE_EXISTS},     {"../x", FILE_BAD_NAME},
-      {"a?b", FILE_BAD_NAME}, {"a\\b", FILE_BAD_NAME}, {std::string(256, 'l'), FILE_FAILED}};
+      {"", BROWSE_EXISTS},      {"..", BROWSE_EXISTS},     {"../x", BROWSE_BAD_NAME},
+      {"a?b", BROWSE_BAD_NAME}, {"a\\b", BROWSE_BAD_NAME}, {std::string(256, 'l'), BROWSE_FAILED}};
   for (const auto& [name, result] : refused) EXPECT_EQ(MakeFolder(name), result) << name;
 
   MakeFile(root_ + "/one");
   MakeFile(root_ + "/two");
   MakeFile(root_ + "/" + std::string(255, 'l') + "/inside");
   List(root_);
-  EXPECT_EQ(Rename("one", "two"), FILE_FAILED);
-  EXPECT_EQ(Rename("one", ""), FILE_FAILED);
-  EXPECT_EQ(Rename("one", "a/b"), FILE_BAD_NAME);
-  EXPECT_EQ(Operate(2, 60000, 0, std::string("x\0", 2)), FILE_BAD_REQUEST);
+  EXPECT_EQ(Rename("one", "two"), BROWSE_FAILED);
+  EXPECT_EQ(Rename("one", ""), BROWSE_FAILED);
+  EXPECT_EQ(Rename("one", "a/b"), BROWSE_BAD_NAME);
+  EXPECT_EQ(Operate(2, 60000, 0, std::string("x\0", 2)), BROWSE_BAD_REQUEST);
   EXPECT_EQ(DeleteAll({shown_["one"].index, 60000, shown_[std::string(255, 'l')].index}),
-            FILE_FAILED);
-  EXPECT_EQ(Operate(1, 0, 5, ""), FILE_FAILED);  // fewer numbers than announced
-  EXPECT_EQ(Operate(1, 0, 0, ""), FILE_DONE);
+            BROWSE_FAILED);
+  EXPECT_EQ(Operate(1, 0, 5, ""), BROWSE_FAILED);  // fewer numbers than announced
+  EXPECT_EQ(Operate(1, 0, 0, ""), BROWSE_DONE);
   List(root_);
   EXPECT_THAT(shown_, UnorderedElementsAre(Key("two"), Key("C# 100% \"+\"\n")));
 }
@@ -244,10 +244,10 @@ TEST_F(FileMgrTest, ChangesNothingThatIsNotTheUsers) {
   const std::string others = dir_.path() + "/others";
   fs::create_directory(others);
   MakeFile(others + "/file", "games", 0644);
-  ASSERT_EQ(List(others), FILE_DONE);
-  EXPECT_EQ(MakeFolder("new"), FILE_FAILED);
-  EXPECT_EQ(Rename("file", "new"), FILE_FAILED);
-  EXPECT_EQ(Delete("file"), FILE_FAILED);
+  ASSERT_EQ(List(others), BROWSE_DONE);
+  EXPECT_EQ(MakeFolder("new"), BROWSE_FAILED);
+  EXPECT_EQ(Rename("file", "new"), BROWSE_FAILED);
+  EXPECT_EQ(Delete("file"), BROWSE_FAILED);
 
   // Links go alone, also out of a folder that is deleted with them.
   MakeDir(root_ + "/precious");
@@ -256,8 +256,8 @@ TEST_F(FileMgrTest, ChangesNothingThatIsNotTheUsers) {
   fs::create_directory_symlink("../precious", root_ + "/folder/link");
   fs::create_directory_symlink("precious", root_ + "/link");
   List(root_);
-  EXPECT_EQ(Delete("folder"), FILE_DONE);
-  EXPECT_EQ(Delete("link"), FILE_DONE);
+  EXPECT_EQ(Delete("folder"), BROWSE_DONE);
+  EXPECT_EQ(Delete("link"), BROWSE_DONE);
   EXPECT_EQ(ReadFile(root_ + "/precious/file"), "12345");
   EXPECT_FALSE(fs::exists(fs::symlink_status(root_ + "/link")));
   EXPECT_EQ(ReadFile(others + "/file"), "12345");
@@ -277,11 +277,11 @@ TEST_F(FileMgrTest, StaysInTheFolderThatWasShown) {
   };
 
   MakeFile(shared + "/file");
-  ASSERT_EQ(List(shared), FILE_DONE);
+  ASSERT_EQ(List(shared), BROWSE_DONE);
   swap();
-  EXPECT_EQ(Delete("file"), FILE_FAILED);
-  EXPECT_EQ(Rename("file", "new"), FILE_FAILED);
-  EXPECT_EQ(MakeFolder("new"), FILE_FAILED);
+  EXPECT_EQ(Delete("file"), BROWSE_FAILED);
+  EXPECT_EQ(Rename("file", "new"), BROWSE_FAILED);
+  EXPECT_EQ(MakeFolder("new"), BROWSE_FAILED);
   swap();
 
   std::atomic<bool> done = false;
@@ -299,7 +299,7 @@ TEST_F(FileMgrTest, PicturesComeFirst) {
   MakeFile(root_ + "/b.png");
   WriteFile(root_ + "/picture without a hint", "\x89PNG\r\n\x1a\n");
   MakeDir(root_ + "/folder");
-  ASSERT_EQ(List(root_), FILE_DONE);
+  ASSERT_EQ(List(root_), BROWSE_DONE);
   ASSERT_EQ(pushed_.size(), 2u);
   const uint16_t picture = shown_["a.png"].icon;
   EXPECT_EQ(shown_["b.png"].icon, picture);
@@ -329,7 +329,7 @@ TEST_F(FileMgrTest, PicturesComeFirst) {
 TEST_F(FileMgrTest, ShowsPlaces) {
   const DataChannelPacket answer = Ask(17, "");
   EXPECT_EQ(answer.type(), 17 | 0x80);
-  EXPECT_EQ(answer.sub_code(), FILE_DONE);
+  EXPECT_EQ(answer.sub_code(), BROWSE_DONE);
   EXPECT_EQ(answer.timestamp(), kRequestId);
   EXPECT_EQ(answer.length(), DataChannelPacket::kSize);
 
@@ -354,13 +354,13 @@ TEST_F(FileMgrTest, AnswersEveryRequest) {
   for (const uint8_t type : {19, 22, 0x30}) {
     const DataChannelPacket answer = Ask(type, data);
     EXPECT_EQ(answer.type(), type | 0x80);
-    EXPECT_EQ(answer.sub_code(), type == 22 ? FILE_BAD_REQUEST : FILE_NOT_AVAILABLE);
+    EXPECT_EQ(answer.sub_code(), type == 22 ? BROWSE_BAD_REQUEST : BROWSE_NOT_AVAILABLE);
     EXPECT_EQ(memcmp(answer.data().data(), data.data(), data.size()), 0);
   }
   EXPECT_FALSE(browser_->InitWithUser("no such user", false));
   EXPECT_FALSE(browser_->user());
   for (const uint8_t type : {17, 18, 20, 21})
-    EXPECT_EQ(Ask(type, root_).sub_code(), FILE_NOT_AVAILABLE);
+    EXPECT_EQ(Ask(type, root_).sub_code(), BROWSE_NOT_AVAILABLE);
 }
 
 TEST(FileIndexTable, GivesNoNumberTwiceInOneListing) {
