@@ -102,7 +102,7 @@ void OneToMany::FileDispatch(const Json& order) {
   const std::string log_id = JsonToString(JsonMember(order, "action_log_id"));
   const std::string domain = Base64Decode(JsonToString(JsonMember(order, "domain")));
   auto report = [&](const FilesResult& files) { return DownloadResult(id, log_id, domain, files); };
-  if (!Begin("FileDispatch", report({}))) return;
+  if (!Begin("FileDispatch", report({}), order)) return;
   const FilesResult files = RunFileOrder(
       order, second_, [&](const FilesResult& state) { journal_.Update(report(state)); });
   LogInfo(LOG_QMF,
@@ -114,7 +114,7 @@ void OneToMany::FileDispatch(const Json& order) {
 void OneToMany::ScriptOrExecutable(const Json& order) {
   const std::string id = JsonToString(JsonMember(order, "action_id"));
   const std::string log_id = JsonToString(JsonMember(order, "action_log_id"));
-  if (!Begin("ScriptOrExecutable", ExecutableResult(id, log_id, {}))) return;
+  if (!Begin("ScriptOrExecutable", ExecutableResult(id, log_id, {}), order)) return;
   const ScriptResult script = RunScriptOrder(order, second_);
   LogInfo(LOG_QMF,
           "[{}] ScriptOrExecutable(): Finished, action_kind = {}, action_id = {}, "
@@ -124,13 +124,13 @@ void OneToMany::ScriptOrExecutable(const Json& order) {
 }
 
 /// False when the order is not to be carried out. `report`: that it was not.
-bool OneToMany::Begin(const char* order_name, const Json& report) {
+bool OneToMany::Begin(const char* order_name, const Json& report, const Json& order) {
   if (!IsId(JsonMember(report, "action_id")) || !IsId(JsonMember(report, "action_log_id"))) {
     LogError(LOG_QMF, "[{}] {}(): action_id or action_log_id is empty", kTag, order_name);
     ScheduleResult(report);
     return false;
   }
-  if (journal_.Begin(report)) return true;
+  if (journal_.Begin(report, order)) return true;
   LogInfo(LOG_QMF, "[{}] {}(): This order was already carried out", kTag, order_name);
   SendUnfinished();
   return false;

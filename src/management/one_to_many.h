@@ -39,7 +39,7 @@ class OneToMany : public RemoteOrders {
   void ReportStatus(const Json& order);
   void FileDispatch(const Json& order);
   void ScriptOrExecutable(const Json& order);
-  bool Begin(const char* order_name, const Json& report);
+  bool Begin(const char* order_name, const Json& report, const Json& order);
   void Finish(const Json& report);
   void SendUnfinished();
 

@@ -106,6 +106,13 @@ TEST_F(OneToManyTest, ReportsEveryOrderOnce) {
   EXPECT_EQ(Reports().size(), 0u);
   EXPECT_EQ(Content(directory_ / "runs"), "x\n");
 
+  // Another order may use the ids again.
+  Json again = Script("1", script);
+  again["parameters"] = "new";
+  service_->HandleAction({{"action_executable_linux", again}});
+  EXPECT_EQ(Reports().size(), 1u);
+  EXPECT_EQ(Content(directory_ / "runs"), "x\nx\n");
+
   const std::string log = Content(directory_ / "log") + Content(directory_ / "log.obj");
   EXPECT_THAT(log, HasSubstr("https://files.quillmere.test/a.sh"));
   for (const std::string& secret :

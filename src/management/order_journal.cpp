@@ -1,6 +1,7 @@
 #include "management/order_journal.h"
 
 #include <fcntl.h>
+#include <glib.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -16,6 +17,14 @@ namespace {
 
 constexpr char kTag[] = "OneToMany";
 constexpr size_t kKept = 200;  // orders; the back end does not repeat older ones
+
+std::string Digest(const std::string& text) {
+  char* digest = g_compute_checksum_for_data(
+      G_CHECKSUM_SHA256, reinterpret_cast<const guchar*>(text.data()), text.size());
+  std::string result = digest;
+  g_free(digest);
+  return result;
+}
 
 bool WriteAll(const std::string& path, const std::string& text) {
   const UniqueFd file(
@@ -33,6 +42,7 @@ OrderJournal::OrderJournal(std::string path) : path_(std::move(path)) {
   if (!stored.is_array()) return;
   for (const Json& entry : stored)
     entries_.push_back({.report = JsonMember(entry, "report"),
+                        .order = JsonToString(JsonMember(entry, "order")),
                         .delivered = JsonToBool(JsonMember(entry, "delivered"))});
 }
 
@@ -46,15 +56,19 @@ OrderJournal::Entry* OrderJournal::Find(const Json& report) {
   return found == entries_.end() ? nullptr : &*found;
 }
 
-bool OrderJournal::Begin(const Json& report) {
+bool OrderJournal::Begin(const Json& report, const Json& order) {
+  const std::string digest = Digest(order.dump());
   std::lock_guard lock(mutex_);
-  if (Find(report)) return false;
+  if (Entry* entry = Find(report)) {
+    if (!entry->delivered || entry->order == digest) return false;
+    entries_.erase(entries_.begin() + (entry - entries_.data()));
+  }
   if (entries_.size() >= kKept) {
     auto oldest = std::find_if(entries_.begin(), entries_.end(),
                                [](const Entry& entry) { return entry.delivered; });
     if (oldest != entries_.end()) entries_.erase(oldest);
   }
-  entries_.push_back({.report = report, .in_work = true});
+  entries_.push_back({.report = report, .order = digest, .in_work = true});
   Save();
   return true;
 }
@@ -89,7 +103,8 @@ std::vector<Json> OrderJournal::TakeOpen() {
 void OrderJournal::Save() {
   Json stored = Json::array();
   for (const Entry& entry : entries_)
-    stored.push_back({{"report", entry.report}, {"delivered", entry.delivered}});
+    stored.push_back(
+        {{"report", entry.report}, {"order", entry.order}, {"delivered", entry.delivered}});
   const std::string text = stored.dump(-1, ' ', false, Json::error_handler_t::replace);
   const std::string next = path_ + ".new";
   if (!WriteAll(next, text) || rename(next.c_str(), path_.c_str()) != 0)

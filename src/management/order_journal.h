@@ -7,8 +7,8 @@
 #include "base/json.h"
 
 /// What there is to report of each order, in a file that outlives the service and the computer's
-/// restart. An order is therefore carried out once, however often it is delivered, and one that a
-/// restart cut off is not forgotten.
+/// restart. An order is therefore carried out once, though it may be delivered by several roads,
+/// and one that a restart cut off is neither repeated nor forgotten.
 ///
 /// A report names its order by "action_kind", "action_id" and "action_log_id". Usable from any
 /// thread.
@@ -17,9 +17,10 @@ class OrderJournal {
   /// Orders that the file tells of and that have no final report were cut off.
   explicit OrderJournal(std::string path);
 
-  /// `report`: what is true of the order if nothing more is heard of it. False when the order is
-  /// known.
-  bool Begin(const Json& report);
+  /// `report`: what is true of the order if nothing more is heard of it. False for an order that
+  /// came before. One that differs and uses the ids of an older one is new, once the back end knows
+  /// what became of that.
+  bool Begin(const Json& report, const Json& order);
   /// Replaces that report by a newer one.
   void Update(const Json& report);
   /// Nobody works on the order any more. `delivered`: the back end has its report.
@@ -32,6 +33,7 @@ class OrderJournal {
  private:
   struct Entry {
     Json report;
+    std::string order;  // its digest: it may hold secrets
     bool in_work = false;
     bool delivered = false;
   };

@@ -42,12 +42,12 @@ class OrderTest : public CloudTest {
 
   /// Adds an account's name and password to an order.
   static void AddAccount(Json& order, const std::string& user, const std::string& password) {
+    order["user"] = Base64Encode(user);
+    if (password.empty()) return;
     LIB_CRYPTO::Bytes encrypted;
     LIB_CRYPTO::Encrypt(Keyring::Instance().GetKey("id").key.get(),
                         {reinterpret_cast<const uint8_t*>(password.data()), password.size()},
                         encrypted);
-    order["user"] = Base64Encode(user);
-    if (password.empty()) return;
     order["password"] = Base64EncodeBytes(encrypted);
   }
 
