@@ -207,12 +207,6 @@ TEST(Packages, CheckAndExtract) {
       0);
   EXPECT_TRUE(TarExtract(directory + "/c:d.tar", out));
   EXPECT_EQ(TextOf(out + "/a:b"), "abc");
-
-  // A failed download leaves no older file to be taken for it.
-  std::ofstream(directory + "/old") << "old";
-  EXPECT_EQ(DownloadFile("http://127.0.0.1:1/old?x=/y", directory), "");
-  EXPECT_FALSE(std::filesystem::exists(directory + "/old"));
-  EXPECT_EQ(DownloadFile("http://127.0.0.1:1/..", directory), "");
 }
 
 TEST(Identity, NetworkDevicesAreComplete) {

@@ -34,13 +34,6 @@ std::string FindProgram(const char* name) {
   return path ? path.get() : "";
 }
 
-/// The last element of the URL's path, without query and fragment.
-std::string FileNameOf(const std::string& url) {
-  std::string path = url.substr(0, url.find_first_of("?#"));
-  std::string name = path.substr(path.rfind('/') + 1);
-  return name == "." || name == ".." ? "" : name;
-}
-
 std::string DigestOf(const std::string& path, const EVP_MD* type) {
   std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(),
                                                                   EVP_MD_CTX_free);
@@ -78,22 +71,6 @@ PackageManager::PackageManager() : arch_(GetUnameMachine()) {
     package_tool_ = FindProgram("dnf");
     if (package_tool_.empty()) package_tool_ = FindProgram("yum");
   }
-}
-
-std::string DownloadFile(const std::string& url, const std::string& directory) {
-  std::string name = FileNameOf(url);
-  std::error_code error;
-  if (name.empty() || directory.empty() || !fs::is_directory(directory, error)) return "";
-
-  // An earlier download must not pass for this one.
-  std::string path = directory + "/" + name;
-  fs::remove(path, error);
-  int status =
-      SystemFull("curl", {"--silent", "--show-error", "--fail", "--output", path, "--url", url});
-  if (status == 0 && Exists(path)) return path;
-  LogError(LOG_OBJ, "[{}] Download of {} failed: {}", "DownloadFile", name, status);
-  fs::remove(path, error);
-  return "";
 }
 
 bool VerifySHA(const std::string& path, const std::string& digest, const std::string& bits) {

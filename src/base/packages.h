@@ -16,9 +16,6 @@ class PackageManager {
   PackageManager();
 };
 
-/// Downloads into `directory` under the URL's last path element. The path, or empty
-/// text.
-std::string DownloadFile(const std::string& url, const std::string& directory);
 /// `bits`: "256" or "1".
 bool VerifySHA(const std::string& path, const std::string& digest, const std::string& bits);
 bool TarExtract(const std::string& archive, const std::string& directory);
