@@ -1,144 +1,14 @@
 #include "presence/be_mach.h"
 
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
 #include <signal.h>
-#include <stdlib.h>
 #include <sys/file.h>
 
-#include <fstream>
-
-#include "base/logger.h"
-#include "base/process.h"
-#include "base/registry.h"
-#include "base/test_dir.h"
-#include "base/test_eventually.h"
 #include "base/test_kiv_edition.h"
-#include "base/text.h"
 #include "base/unique_fd.h"
-#include "crypto/keyring.h"
-#include "crypto/lib_crypto.h"
-#include "dbus/service.h"
-#include "desktop/active_session_monitor.h"
 #include "pipe/testing/program.h"
-#include "presence/testing/stand_in.h"
-#include "presence/testing/test_backend.h"
-#include "sessiontable/session_mgr.h"
-
-using namespace std::chrono_literals;
-namespace fs = std::filesystem;
-using Mach = QMSZorBEMach;
+#include "presence/testing/mach_fixture.h"
 
 namespace {
-
-constexpr char kUuid[] = "11111111-2222-4333-8444-555555555555";
-const Json kOk = {{"result", 20200}};
-/// Heartbeats as often as the machine allows.
-const Json kShortInterval = {{"result", 20200},
-                             {"data", {{"intervals", {{"default_interval", 60}}}}}};
-
-/// Keeps the back end's orders for the sessions, in their order.
-struct Sessions : ViewerSessions {
-  void DropViewers(DisconnectReason) override {}
-  void DisconnectAll(int reason) override { orders += fmt::format("disconnect {};", reason); }
-  void DisconnectSessions(const std::vector<int64_t>& ids, int) override { disconnected = ids; }
-  bool StopEnvMgr(uint32_t) override { return false; }
-  bool IsRemoteControlEnabledForAll() const override { return true; }
-  void UploadLogs() override { orders += "upload;"; }
-  void Redeploy(const std::string& code, bool reset, int64_t team) override {
-    orders += fmt::format("redeploy {} {} {};", code, reset, team);
-  }
-  std::shared_ptr<WakeOnLanSender> MakeWakeOnLan() {
-    struct Sender : WakeOnLanSender {
-      explicit Sender(std::string& orders) : orders(orders) {}
-      void Run() override {
-        while (!stop_requested()) std::this_thread::sleep_for(1ms);
-      }
-      void AddRequest(const std::string& ip, int port, const std::string& mac,
-                      const std::string& mask) override {
-        orders += fmt::format("wake {} {} {} {};", ip, port, mac, mask);
-      }
-      std::string& orders;
-    };
-    return std::make_shared<Sender>(orders);
-  }
-
-  std::vector<int64_t> disconnected;
-  std::string orders;
-};
-
-/// The desktop's user changes.
-void ChangeUser() { Systemd::ActiveSessionMonitor::Instance()(1000, 0); }
-
-/// A device that is set up for the stand-in back end, and whose seconds last a millisecond.
-class BackendMachTest : public testing::Test {
- protected:
-  BackendMachTest() {
-    setenv("SSL_CERT_FILE", backend_.ca().c_str(), 1);
-    setenv("CURL_CA_BUNDLE", backend_.ca().c_str(), 1);
-    for (const char* name : {"https_proxy", "HTTPS_PROXY", "ALL_PROXY", "all_proxy"})
-      unsetenv(name);
-    for (int logger : {LOG_OBJ, LOG_QMF}) SetLoggerSink(logger, 2, "");
-    UseGateway();
-    Keyring::Instance().Init(directory_);
-    DBus::Service::SetBackendConnected(false);
-  }
-  ~BackendMachTest() override {
-    mach_.reset();
-    pool_.reset();
-  }
-
-  void WriteConfig(const std::string& back_end) {
-    fs::create_directories(directory_ / "config");
-    std::ofstream(directory_ / "config/global.conf")
-        << "[DEFAULT]\nCloudTeamCode=TEAM1\nServerUUID=" << kUuid << "\n"
-        << back_end << "[INSTALL]\nFallbackAccount=device@quillmere.example\n"
-        << "FallbackPassword=abcdefghijklmnop\nConnectivityCheckUrl=https://localhost:1/\n";
-    Registry::Instance().SetPath(directory_ / "config/global.conf");
-  }
-  void UseGateway() {
-    WriteConfig("CloudServerID=245\nCloudUserServer=localhost\nCloudUserPort=" +
-                std::to_string(backend_.port()) + "\n");
-  }
-  void UseRegion() {
-    WriteConfig("CloudRegion=US\nInfraGenStatus=50462723\nCloudPort=" +
-                std::to_string(backend_.port()) + "\n");
-    std::ofstream(directory_ / "config/region.json")
-        << R"({"app_version":"3.8.2.0","region_code":"US",)"
-        << R"("fqdn":{"api":"localhost","api_relay":"localhost"}})";
-  }
-
-  void Start() {
-    mach_ = std::make_unique<Mach>(Mach::STATE_COUNT, pool_);
-    mach_->second_ = 1ms;
-    mach_->SetLinks({.sessions = &sessions_, .relay = &relay_, .make_wake_on_lan = [this] {
-                       return sessions_.MakeWakeOnLan();
-                     }});
-    mach_->Transition(Mach::START);
-    static_cast<FiniteMach&>(*mach_).Start();
-  }
-  /// The road is at its end: the service token is there and heartbeats go on.
-  bool Present(int heartbeats = 2) {
-    int before = backend_.Count("PUT /servers");
-    return backend_.WaitFor("PUT /servers", before + heartbeats) &&
-           Eventually(DBus::Service::GetBackendConnected) &&
-           mach_->env_.share_code_.Get() == "SECRET1";
-  }
-  void Replace(const std::string& program);
-  std::string Called() {
-    std::ifstream file(directory_ / "called");
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
-  std::string Setting(const char* key) { return Registry::Instance().ReadString(key); }
-
-  const TestDir home_;
-  const fs::path directory_ = home_.path();
-  StandInBackend backend_{directory_};
-  Sessions sessions_;
-  TestCommandLink relay_;
-  std::shared_ptr<BoostAsio> pool_ = std::make_shared<BoostAsio>("TEST", 2);
-  std::unique_ptr<Mach> mach_;
-};
 
 class BothBackEnds : public BackendMachTest, public testing::WithParamInterface<bool> {};
 
@@ -312,20 +182,6 @@ TEST_F(BackendMachTest, SignalsLeadToTheirRequests) {
   EXPECT_TRUE(backend_.WaitFor("PUT /user", 2));
 }
 
-/// Puts a program into the test's directory that takes the place of the system's, and tells its
-/// arguments in the file "called".
-void BackendMachTest::Replace(const std::string& program) {
-  const fs::path path = directory_ / program;
-  std::ofstream(path) << "#!/bin/sh\nprintf '%s|' \"$@\" >" << (directory_ / "called.new").string()
-                      << "\nmv " << (directory_ / "called.new").string() << " "
-                      << (directory_ / "called").string() << "\n";
-  fs::permissions(path, fs::perms(0755));
-  SetProcessEnv("PATH", directory_.string() + ":" + GetProcessEnv("PATH").value_or(""));
-  std::vector<std::string> found;
-  System("command -v " + program, &found);
-  ASSERT_EQ(found, std::vector<std::string>{path});
-}
-
 TEST_F(BackendMachTest, OrdersOfThePolicyAreCarriedOut) {
   ASSERT_NO_FATAL_FAILURE(Replace("reboot"));
   Json commands = {{"force_disconn", true},
@@ -463,84 +319,6 @@ TEST_F(BackendMachTest, HeartbeatAnswerIsCarriedOut) {
   EXPECT_EQ(DBus::Service::GetNotification(), "shown");
   ASSERT_TRUE(backend_.WaitFor("PUT /user", 2));
   EXPECT_EQ(backend_.Requests("PUT /user").back().query["dev_uuid"], Setting("ServerUUID"));
-}
-
-TEST_F(BackendMachTest, TokensAreRenewedBeforeTheyExpire) {
-  Json tokens = {{"access_token", "B"},
-                 {"access_token_ttl", 3600},
-                 {"refresh_token", "R2"},
-                 {"refresh_token_ttl", 5000}};
-  backend_.Answer("POST /refresh_token", {{"result", 20200}, {"data", tokens}});
-  tokens["access_token"] = "A";
-  tokens["refresh_token"] = "R1";
-  tokens["access_token_ttl"] = 1000;
-  backend_.Answer("PUT /user",
-                  {{"result", 20200}, {"data", {{"user", {{"auth_tokens", tokens}}}}}});
-  Start();
-  ASSERT_TRUE(backend_.WaitFor("POST /refresh_token", 2));
-  auto refreshes = backend_.Requests("POST /refresh_token");
-  EXPECT_EQ(refreshes[0].query["refresh_token"], "R1");
-  EXPECT_EQ(refreshes[1].query["refresh_token"], "R2");
-  EXPECT_EQ(mach_->env_.access_token_.Get(), "T2:B");
-  backend_.Answer("POST /refresh_token", {{"result", 50000}});
-  EXPECT_TRUE(backend_.WaitFor("POST /refresh_token", backend_.Count("POST /refresh_token") + 3))
-      << "a failure is not the end";
-  EXPECT_TRUE(backend_.WaitFor("PUT /user", 2)) << "a whole new login is the last resort";
-}
-
-TEST_F(BackendMachTest, TagIsSentUntilItArrived) {
-  Registry::Instance().WriteString("CloudTeamTag", "tag1");
-  backend_.Answer("POST /servers", 500, "");
-  Start();
-  ASSERT_TRUE(backend_.WaitFor("POST /servers", 2));
-  backend_.AnswerAsUsual("POST /servers");
-  ASSERT_TRUE(Present(1));
-  for (const auto& request : backend_.Requests("POST /servers"))
-    EXPECT_EQ(Json::parse(request.body)["server"]["business_team"]["deployed_tag_id"], "tag1");
-  EXPECT_EQ(Setting("CloudTeamTag"), "");
-}
-
-TEST_F(BackendMachTest, RelayLookUp) {
-  Start();
-  ASSERT_TRUE(Present(1));
-  RelayInfo info("remote", 3);
-  Json relay = {{"category", "remote"},
-                {"ip_addr", "192.0.2.1"},
-                {"port", "9443"},
-                {"relay_key_qms", "K"},
-                {"zone_relay_mappings", {{"eu", "r1"}}}};
-  backend_.Answer("POST /relay", {{"result", 20200}, {"data", {{"relay_info", relay}}}});
-  ASSERT_EQ(mach_->GetRelayInfo(info, "v1"), 20200);
-  EXPECT_EQ(info.fqdn_, "192.0.2.1");
-  EXPECT_EQ(info.port_, 9443);
-  EXPECT_EQ(info.quic_server_host_, "quic.example");
-  EXPECT_TRUE(info.is_remote_);
-  EXPECT_EQ(info.zone_relay_mappings_.at("eu"), "r1");
-  EXPECT_EQ(backend_.Requests("POST /relay").back().query["qmc_dev_uuid"], "v1");
-
-  RelayInfo chat("chat", 0);
-  EXPECT_EQ(mach_->GetRelayInfo(chat, "v1"), 0) << "an answer for another category";
-  EXPECT_EQ(chat.fqdn_, "");
-  backend_.Answer("POST /relay", {{"result", 41406}});
-  EXPECT_EQ(mach_->GetRelayInfo(info, "v1"), 0);
-  EXPECT_TRUE(backend_.WaitFor("PUT /user", 2)) << "the login expired";
-}
-
-TEST_F(BackendMachTest, KeyForSecretsIsTheOneThatTheBackEndTook) {
-  Keyring& keyring = Keyring::Instance();
-  ASSERT_TRUE(keyring.GenerateKeyPair("be", "", nullptr, 2048));
-  const KeyEntry back_end = keyring.GetKey("be");
-  backend_.Answer("POST /servers", 500, "");
-  Start();
-  ASSERT_TRUE(backend_.WaitFor("POST /servers", 2));
-  EXPECT_TRUE(keyring.ReadAesKey("sensitive_data").empty());
-  backend_.AnswerAsUsual("POST /servers");
-  ASSERT_TRUE(Present(1));
-  const Json server = Json::parse(backend_.Requests("POST /servers").back().body)["server"];
-  std::vector<uint8_t> key;
-  LIB_CRYPTO::Decrypt(back_end.key.get(), Base64DecodeBytes(server["aes_key"]), key);
-  EXPECT_EQ(key.size(), 32u);
-  EXPECT_EQ(key, keyring.ReadAesKey("sensitive_data"));
 }
 
 TEST_F(BackendMachTest, OnDemandEditionKeepsItsShareCode) {
