@@ -110,6 +110,10 @@ class Backend:
         status, content = answer if isinstance(answer, tuple) else (200, answer)
         if not isinstance(content, bytes):
             content = json.dumps(content).encode()
+        self.respond(handler, status, content)
+
+    @staticmethod
+    def respond(handler, status, content):
         handler.send_response(status)
         handler.send_header("Content-Type", "application/json")
         handler.send_header("Content-Length", str(len(content)))

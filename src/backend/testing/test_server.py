@@ -1,8 +1,8 @@
 """The cloud and a proxy before it, for the tests of C++ folders: test_server.py DIRECTORY
 
 Answers over HTTPS (for *.quillmere.test) what DIRECTORY/answers.json says, a map from "GET /path"
-to {"status", "body" or "file", "silent", "endless"}; "@last" in a body is the path's last element. Every
-request becomes a line of DIRECTORY/requests. The proxy wants the account User:Password, as
+to {"status", "body" or "file", "silent", "endless"}; "@last" in a body is the path's last
+element. Every request becomes a line of DIRECTORY/requests. The proxy wants the account User:Password, as
 "proxy" in answers.json says: "basic", "ntlm" or neither; "chunked" is how it then refuses.
 
 Writes both ports to DIRECTORY/ports and ends when its standard input is closed.
@@ -12,13 +12,12 @@ import base64
 import json
 import os
 import socket
-import ssl
 import sys
 import threading
-import time
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "../../../tests/peers"))
+from backend import Backend  # noqa: E402
 from pki import Pki  # noqa: E402
 
 directory = sys.argv[1]
@@ -35,34 +34,25 @@ def record(entry):
         file.write(json.dumps(entry) + "\n")
 
 
-class Cloud(BaseHTTPRequestHandler):
-    def do(self):
-        path, _, query = self.path.partition("?")
-        body = self.rfile.read(int(self.headers.get("Content-Length") or 0))
-        record({"method": self.command, "path": path, "query": query, "body": body.decode("latin1"),
-                "headers": list(self.headers.items())})
-        answer = settings().get(f"{self.command} {path}") or settings().get("*", {"status": 404})
+class Cloud(Backend):
+    def handle(self, handler):
+        path, _, query = handler.path.partition("?")
+        body = handler.rfile.read(int(handler.headers.get("Content-Length") or 0))
+        record({"method": handler.command, "path": path, "query": query,
+                "body": body.decode("latin1"), "headers": list(handler.headers.items())})
+        answer = settings().get(f"{handler.command} {path}") or settings().get("*", {"status": 404})
         if answer.get("silent"):
-            time.sleep(60)
+            self.stopping.wait(60)
         if answer.get("endless"):
-            self.send_response(200)
-            self.end_headers()
+            handler.send_response(200)
+            handler.end_headers()
             while True:
-                self.wfile.write(bytes(65536))
+                handler.wfile.write(bytes(65536))
         content = answer.get("body", "").replace("@last", path.split("/")[-1]).encode()
         if "file" in answer:
             with open(answer["file"], "rb") as file:
                 content = file.read()
-        self.send_response(answer.get("status", 200))
-        self.send_header("Content-Length", str(len(content)))
-        self.end_headers()
-        if self.command != "HEAD":
-            self.wfile.write(content)
-
-    do_GET = do_HEAD = do_POST = do_PUT = do_DELETE = do
-
-    def log_message(self, *_):
-        pass
+        self.respond(handler, answer.get("status", 200), content)
 
 
 # The example of the protocol's description: server challenge, and the two responses to it.
@@ -118,7 +108,7 @@ class Proxy(BaseHTTPRequestHandler):
         if self.path == "banner.test:7":  # speaks first, right behind the answer
             self.wfile.write(b"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\ntunnel")
             return
-        upstream = socket.create_connection(cloud.server_address)
+        upstream = socket.create_connection(("127.0.0.1", cloud.port))
         self.wfile.write(b"HTTP/1.1 200 Connection established\r\n\r\n")
         back = threading.Thread(target=copy, args=(upstream, self.connection), daemon=True)
         back.start()
@@ -138,21 +128,12 @@ def copy(source, sink):
         pass
 
 
-def serve(handler):
-    server = ThreadingHTTPServer(("127.0.0.1", 0), handler)
-    server.daemon_threads = True
-    server.handle_error = lambda *_: None
-    return server
-
-
-pki = Pki(directory)
-cloud, proxy = serve(Cloud), serve(Proxy)
-context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-context.load_cert_chain(pki.server("*.quillmere.test"))
-cloud.socket = context.wrap_socket(cloud.socket, server_side=True, do_handshake_on_connect=False)
-for server in cloud, proxy:
-    threading.Thread(target=server.serve_forever, daemon=True).start()
+cloud = Cloud(Pki(directory).server("*.quillmere.test"))
+proxy = ThreadingHTTPServer(("127.0.0.1", 0), Proxy)
+proxy.daemon_threads = True
+proxy.handle_error = lambda *_: None
+threading.Thread(target=proxy.serve_forever, daemon=True).start()
 with open(directory + "/ports.new", "w") as file:
-    print(cloud.server_port, proxy.server_port, file=file)
+    print(cloud.port, proxy.server_port, file=file)
 os.rename(directory + "/ports.new", directory + "/ports")
 sys.stdin.read()
