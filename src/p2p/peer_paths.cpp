@@ -36,8 +36,8 @@ PeerPaths::PeerPaths(std::function<void()> no_path)
     : no_path_(std::move(no_path)),
       pool_("BOOST_ASIO", 1),
       socket_(pool_.context()),
-      punch_timer_(pool_.context()),
-      close_timer_(pool_.context()) {}
+      punch_timer_(pool_),
+      close_timer_(pool_) {}
 
 PeerPaths::~PeerPaths() {
   asio::post(pool_.context(), [this] { CloseSocket(); });
@@ -109,16 +109,13 @@ void PeerPaths::Release() {
 void PeerPaths::Close() {
   asio::post(pool_.context(), [this] {
     StopPunching();
-    close_timer_.expires_after(kCloseDelay);
-    close_timer_.async_wait([this](auto error) {
-      if (!error) CloseSocket();
-    });
+    close_timer_.Arm(kCloseDelay, [this] { CloseSocket(); });
   });
 }
 
 void PeerPaths::CloseSocket() {
   StopPunching();
-  close_timer_.cancel();
+  close_timer_.Cancel();
   boost::system::error_code error;
   if (!socket_.is_open()) return;
   while (socket_.available(error) > 0) {
@@ -234,15 +231,12 @@ void PeerPaths::HolePunchTimer() {
         Send(request.Buffers(), candidate, "[DIRECT] hole punch to peer");
   if (peer_.stun) Send(request.Buffers(), peer_.stun_address, "[STUN] hole punch to peer");
 
-  punch_timer_.expires_after(kPunchPeriod);
-  punch_timer_.async_wait([this](auto error) {
-    if (!error && punching_) HolePunchTimer();
-  });
+  punch_timer_.Arm(kPunchPeriod, [this] { HolePunchTimer(); });
 }
 
 void PeerPaths::StopPunching() {
-  punching_ = false;  // the timer may have fired already
-  punch_timer_.cancel();
+  punching_ = false;
+  punch_timer_.Cancel();
 }
 
 template <typename Buffers>

@@ -3,7 +3,6 @@
 #include <array>
 #include <atomic>
 #include <boost/asio/ip/udp.hpp>
-#include <boost/asio/steady_timer.hpp>
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
@@ -12,6 +11,7 @@
 #include <vector>
 
 #include "base/boost_asio.h"
+#include "base/timer.h"
 #include "p2p/udp_packet.h"
 
 /// How the relay says that the peer can be reached.
@@ -87,8 +87,8 @@ class PeerPaths {
   const std::function<void()> no_path_;
   BoostAsio pool_;
   boost::asio::ip::udp::socket socket_;
-  boost::asio::steady_timer punch_timer_;
-  boost::asio::steady_timer close_timer_;
+  Timer punch_timer_;
+  Timer close_timer_;
   bool punching_ = false;
   std::chrono::steady_clock::time_point punch_end_{};
   std::vector<std::byte> received_;

@@ -5,6 +5,7 @@
 #include "base/identity.h"
 #include "base/logger.h"
 #include "base/registry.h"
+#include "base/timer.h"
 
 namespace {
 
@@ -48,7 +49,6 @@ UdpP2PConn::UdpP2PConn(std::shared_ptr<BoostAsio> asio, Events events,
                        std::chrono::milliseconds idle_timeout)
     : asio_(std::move(asio)),
       reports_(asio_->context()),
-      cmd_release_timer_(asio_->context()),
       events_(std::move(events)),
       paths_([this] { ReportLost(); }),
       cmd_client_({.connected = [this] { quic_cmd_client_connected(); },
@@ -209,10 +209,8 @@ void UdpP2PConn::quic_data_stream_started(Quic::Handle stream) {
   boost::asio::post(reports_, [weak = weak_from_this()] {
     if (auto self = weak.lock()) self->events_.data_ready();
   });
-  cmd_release_timer_.expires_after(kCmdReleaseDelay);
-  cmd_release_timer_.async_wait([weak = weak_from_this()](auto error) {
-    auto self = weak.lock();
-    if (!error && self) self->cmd_client_.RequestStop();
+  RunLater(*asio_, kCmdReleaseDelay, [weak = weak_from_this()] {
+    if (auto self = weak.lock()) self->cmd_client_.RequestStop();
   });
 }
 

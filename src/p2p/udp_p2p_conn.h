@@ -1,7 +1,6 @@
 #pragma once
 
 #include <boost/asio/io_context_strand.hpp>
-#include <boost/asio/steady_timer.hpp>
 #include <chrono>
 #include <memory>
 #include <mutex>
@@ -63,7 +62,6 @@ class UdpP2PConn : public Tunnel, public std::enable_shared_from_this<UdpP2PConn
 
   const std::shared_ptr<BoostAsio> asio_;
   boost::asio::io_context::strand reports_;
-  boost::asio::steady_timer cmd_release_timer_;  // used once, by the data server's thread
   const Events events_;
   std::string key_;
 

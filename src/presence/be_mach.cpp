@@ -84,7 +84,7 @@ QMSZorBEMach::QMSZorBEMach(int state_count, std::shared_ptr<BoostAsio> pool)
   self_->Set(this);
   for (int id : {TIMER_T2_ACCESS_TOKEN, TIMER_T2_REFRESH_TOKEN, TIMER_CLEAR_NOTIFICATION,
                  TIMER_CONNECTIVITY_CHECK})
-    timers_.try_emplace(id, asio_->context());
+    timers_.try_emplace(id, *asio_);
 }
 
 QMSZorBEMach::~QMSZorBEMach() {
@@ -184,16 +184,14 @@ void QMSZorBEMach::StartTimer(int id, uint64_t seconds) {
   std::lock_guard lock(timers_mutex_);
   auto timer = timers_.find(id);
   if (timer == timers_.end()) return;
-  timer->second.expires_after(std::min(seconds, kLongestTimer) * second_);
-  timer->second.async_wait([id, self = self_](const boost::system::error_code& error) {
-    if (error) return;
+  timer->second.Arm(std::min(seconds, kLongestTimer) * second_, [id, self = self_] {
     if (auto mach = self->Use()) mach->OnTimer(id);
   });
 }
 
 void QMSZorBEMach::CancelTimer(int id) {
   std::lock_guard lock(timers_mutex_);
-  if (auto timer = timers_.find(id); timer != timers_.end()) timer->second.cancel();
+  if (auto timer = timers_.find(id); timer != timers_.end()) timer->second.Cancel();
 }
 
 void QMSZorBEMach::OnTimer(int id) {

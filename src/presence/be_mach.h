@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <boost/asio/steady_timer.hpp>
 #include <boost/signals2/signal.hpp>
 #include <chrono>
 #include <functional>
@@ -16,6 +15,7 @@
 #include "base/finite_mach.h"
 #include "base/json.h"
 #include "base/quit_flag.h"
+#include "base/timer.h"
 #include "presence/backend_machine.h"
 #include "presence/presence_links.h"
 #include "presence/seam.h"
@@ -34,22 +34,7 @@ class QMSZorBEState;
 /// and waits for state EXIT, after which the links are not used any more.
 class QMSZorBEMach : public FiniteMach, public BackendMachine {
  public:
-  enum StateIndex {
-    EXIT,
-    START,
-    WAIT_LOGIN,
-    LOGIN,
-    PUT_SERVINFO,
-    WAIT_LOGOUT,
-    SEND_HBEAT,
-    LOGOUT,
-    CQMS_LOGIN,
-    POLICY,
-    SERVICE_TOKEN,
-    UPDATE_POLICY,
-    REMOVE_STREAMER,
-    STATE_COUNT,
-  };
+  using enum BackendStates::Index;
   enum Timer {
     TIMER_T2_ACCESS_TOKEN = 49,
     TIMER_T2_REFRESH_TOKEN = 50,
@@ -128,5 +113,5 @@ class QMSZorBEMach : public FiniteMach, public BackendMachine {
   boost::signals2::connection user_change_conn_;
   boost::signals2::connection network_state_conn_;
   std::mutex timers_mutex_;  // guards timers_, which is empty from Shutdown on
-  std::map<int, boost::asio::steady_timer> timers_;
+  std::map<int, ::Timer> timers_;
 };

@@ -1,6 +1,5 @@
 #include "relay/cloud_channel.h"
 
-#include <boost/asio/steady_timer.hpp>
 #include <chrono>
 #include <exception>
 #include <thread>
@@ -9,6 +8,7 @@
 #include "base/boost_asio.h"
 #include "base/identity.h"
 #include "base/logger.h"
+#include "base/timer.h"
 
 namespace {
 
@@ -61,8 +61,7 @@ std::shared_ptr<CloudChannel> CloudChannel::Launch(const RelayInfo& info,
     // Streams of the channel's last answer close with it: give them time to arrive.
     auto pool = weak_pool.lock();
     if (!pool || pool->stopped()) return;
-    auto timer = std::make_shared<boost::asio::steady_timer>(pool->context(), kHoldBack);
-    timer->async_wait([timer, channel = std::move(channel)](const boost::system::error_code&) {});
+    RunLater(*pool, kHoldBack, [channel = std::move(channel)] {});
   }).detach();
   return channel;
 }

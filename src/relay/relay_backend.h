@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "backend/machine_states.h"
 #include "backend/relay_info.h"
 #include "base/json.h"
 
@@ -16,9 +17,8 @@ class RelayBackend {
   virtual bool InternetReachable() = 0;
   virtual void SetRelayConnected(bool connected) = 0;
 
-  /// The state of the back-end machine; policy commands are taken in kWaitLogout only.
+  /// The state of the back-end machine; policy commands are taken in WAIT_LOGOUT only.
   virtual int State() = 0;
-  static constexpr int kWaitLogout = 5;
   virtual void DeliverPolicyUpdate(uint64_t command_bitmap) = 0;
   /// Remote actions pushed by the back end. May take minutes.
   virtual void HandleAction(const Json& commands) = 0;

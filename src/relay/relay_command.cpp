@@ -13,8 +13,8 @@
 #include "base/identity.h"
 #include "base/logger.h"
 #include "base/quit_flag.h"
+#include "base/timer.h"
 #include "relay/backend_notification.h"
-#include "relay/pool_timer.h"
 #include "relay/session_admission.h"
 #include "relay/zone_survey.h"
 
@@ -108,11 +108,11 @@ class RelayCommand::Core : public std::enable_shared_from_this<Core> {
 
   const std::shared_ptr<BoostAsio> pool_ = std::make_shared<BoostAsio>("RELAY_CMD", 1);
   const std::shared_ptr<ZoneSurvey> survey_ = std::make_shared<ZoneSurvey>(pool_, times_);
-  PoolTimer connect_timer_{pool_->context()};
-  PoolTimer heartbeat_timer_{pool_->context()};
-  PoolTimer relay_info_timer_{pool_->context()};
-  PoolTimer key_timer_{pool_->context()};
-  PoolTimer session_timer_{pool_->context()};
+  Timer connect_timer_{*pool_};
+  Timer heartbeat_timer_{*pool_};
+  Timer relay_info_timer_{*pool_};
+  Timer key_timer_{*pool_};
+  Timer session_timer_{*pool_};
 };
 
 template <typename Action>
@@ -157,7 +157,7 @@ void RelayCommand::Core::Stop(bool restart) {
 
 void RelayCommand::Core::StopNow(bool restart) {
   active_ = restart;
-  for (PoolTimer* timer :
+  for (Timer* timer :
        {&connect_timer_, &heartbeat_timer_, &relay_info_timer_, &key_timer_, &session_timer_})
     timer->Cancel();
   survey_->Cancel();

@@ -87,7 +87,7 @@ class FakeBackend : public RelayBackend, public Watched {
   int refusals = 0;
   std::atomic<bool> silent = false;
   int failures = 0;  // of the first links, as when there are no threads left
-  std::atomic<int> state = kWaitLogout;
+  std::atomic<int> state = BackendStates::WAIT_LOGOUT;
   int requests = 0;
   bool connected = false;
   std::vector<uint64_t> policies;

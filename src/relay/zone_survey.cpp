@@ -26,7 +26,7 @@ ZoneSurvey::ZoneSurvey(std::shared_ptr<BoostAsio> pool, const RelayTimes& times)
     : pool_(std::move(pool)),
       times_(times),
       best_zone_(Registry::Instance().ReadString("CloudRelayZone")),
-      timer_(pool_->context()) {}
+      timer_(*pool_) {}
 
 void ZoneSurvey::StartIfDue() {
   const auto now = system_clock::now();

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "base/boost_asio.h"
-#include "relay/pool_timer.h"
+#include "base/timer.h"
 #include "relay/relay_times.h"
 #include "relay/relay_zone.h"
 
@@ -34,5 +34,5 @@ class ZoneSurvey : public std::enable_shared_from_this<ZoneSurvey> {
   RelayZones zones_;
   std::string best_zone_;
   std::chrono::system_clock::time_point best_zone_time_;
-  PoolTimer timer_;
+  Timer timer_;
 };

@@ -33,9 +33,7 @@ class ControllerSessionLinks : public SessionLinks {
 
   std::string AccessToken() override { return links_->AccessToken(); }
   int BackendState() override { return links_->BackendState(); }
-  void SignalBackend(int signal) override {
-    links_->SignalBackend(static_cast<BackendSignal>(signal));
-  }
+  void SignalBackend(BackendSignal signal) override { links_->SignalBackend(signal); }
   bool HasCommandSession() override { return links_->HasCommandSession(); }
 
   void ForceRestart() override;

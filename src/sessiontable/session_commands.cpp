@@ -10,10 +10,7 @@ namespace {
 
 constexpr char kTag[] = "SessionMgr";
 /// The last state of the back-end machine before the login is complete.
-constexpr int kLoggingIn = 4;
-constexpr int kPolicyUpdate = 5;
-constexpr int kForceRestart = 7;
-constexpr int kDisconnectNotify = 14;
+constexpr int kLoggingIn = BackendStates::PUT_SERVINFO;
 
 // Redirection modes
 constexpr int kRedirectRefused = 1;
@@ -62,7 +59,7 @@ bool Session::HandleCommands(const Json& answer) {
   if (JsonToBool(JsonMember(commands, "update_policy"))) {
     LogInfo(LOG_QMF, "[{}] Command update_policy", kTag);
     if (links_->BackendState() > kLoggingIn) {
-      links_->SignalBackend(kPolicyUpdate);
+      links_->SignalBackend(PROSIG_SYS2BE_POLICY_UPDATE);
       handled = true;
     }
   }
@@ -79,7 +76,7 @@ bool Session::HandleCommands(const Json& answer) {
 bool Session::ForceLogoff() {
   LogInfo(LOG_QMF, "[{}] Command force_logoff", kTag);
   if (links_->BackendState() <= kLoggingIn) return false;
-  links_->SignalBackend(started_ ? kDisconnectNotify : kForceRestart);
+  links_->SignalBackend(started_ ? PROSIG_SYS2BE_DISCONNECT_NOTIFY : PROSIG_SYS2BE_FORCE_RESTART);
   links_->ForceRestart();
   return true;
 }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 
+#include "backend/machine_states.h"
 #include "base/json.h"
 
 /// One report of a session to the back end. Zeros and empty texts from `item` on are not sent.
@@ -45,7 +46,7 @@ class SessionLinks {
   // QMSZorBEMach
   virtual std::string AccessToken() { return ""; }
   virtual int BackendState() { return -1; }
-  virtual void SignalBackend(int /*signal*/) {}
+  virtual void SignalBackend(BackendSignal) {}
   /// Whether a viewer uses a component that the agent runs.
   virtual bool HasCommandSession() { return false; }
 

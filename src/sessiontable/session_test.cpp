@@ -25,7 +25,7 @@ class Backend : public SessionLinks {
     return {.http_status = 200, .document = Json::parse(answer_)};
   }
   int BackendState() override { return state_; }
-  void SignalBackend(int signal) override { Note("signal " + std::to_string(signal)); }
+  void SignalBackend(BackendSignal signal) override { Note("signal " + std::to_string(signal)); }
   void ForceRestart() override { Note("restart"); }
   void DisconnectAll(int reason) override { Note("disconnect " + std::to_string(reason)); }
   void EndSessions(int kind) override { Note("end " + std::to_string(kind)); }
