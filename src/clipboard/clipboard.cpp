@@ -109,10 +109,12 @@ bool Clipboard::ApplyRecvFile(const std::string& path) {
   if (!text) return false;
   CutInvalid(&*text);
   LogDebug(LOG_QMF, "[{}] Got clipboard data from client, size = {}", kTag, text->size());
+  offers_files_ = false;
   selection_.set_data(std::move(*text));
   return true;
 }
 
 void Clipboard::SetClipboardDataFromFileCopy(const std::vector<std::string>& paths) {
+  offers_files_ = true;
   selection_.set_files(paths);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <string>
 #include <vector>
 
@@ -27,8 +28,13 @@ class Clipboard {
   void SetClipboardDataFromFileCopy(const std::vector<std::string>& paths);
   /// Withdraws what came from the viewer. What the desktop's programs offer stays.
   void StopSelectionOwner() { selection_.stop(); }
+  /// Withdraws files only, not a text that the viewer has copied since.
+  void StopFileCopy() {
+    if (offers_files_) selection_.stop();
+  }
 
  private:
   XSelection selection_;
+  std::atomic<bool> offers_files_ = false;
   std::vector<std::string> copied_files_;
 };

@@ -149,6 +149,10 @@ TEST_F(ClipboardTest, CopiedFilesAreOffered) {
   EXPECT_EQ(Xclip({"-o", "-t", "text/uri-list"}), list);
   EXPECT_EQ(Xclip({"-o", "-t", "x-special/gnome-copied-files"}), "copy\n" + list);
   EXPECT_EQ(Xclip({"-o"}), "") << "offers them as text";
+  ASSERT_TRUE(Receive("newer"));
+  ASSERT_TRUE(Eventually([&] { return Xclip({"-o"}) == "newer"; }));
+  clipboard_.StopFileCopy();
+  EXPECT_EQ(Xclip({"-o"}), "newer");
 }
 
 TEST_F(ClipboardTest, TheUsersOwnClipboardStays) {

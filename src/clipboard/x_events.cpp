@@ -3,6 +3,7 @@
 #include <poll.h>
 
 #include <algorithm>
+#include <cstring>
 
 XReply<xcb_generic_event_t> WaitForXEvent(Xcb& xcb, XDeadline until, int wake) {
   using namespace std::chrono;
@@ -22,4 +23,17 @@ XReply<xcb_generic_event_t> WaitForXEvent(Xcb& xcb, XDeadline until, int wake) {
     poll(sources, 2, timeout);
     if (sources[1].revents) return nullptr;
   }
+}
+
+void SendSelectionNotify(Xcb& xcb, const xcb_selection_request_event_t& request,
+                         xcb_atom_t property) {
+  const xcb_selection_notify_event_t answer = {.response_type = XCB_SELECTION_NOTIFY,
+                                               .time = request.time,
+                                               .requestor = request.requestor,
+                                               .selection = request.selection,
+                                               .target = request.target,
+                                               .property = property};
+  char event[32] = {};  // the size of every event
+  memcpy(event, &answer, sizeof(answer));
+  xcb.send_event(false, request.requestor, 0, event);
 }

@@ -20,3 +20,8 @@ XReply<xcb_generic_event_t> WaitForXEvent(Xcb& xcb, XDeadline until, int wake = 
 constexpr uint8_t XEventType(const xcb_generic_event_t& event) {
   return event.response_type & 0x7f;  // the top bit: sent by a program
 }
+
+/// Tells who asked for a selection that the value is in that property, or with none that there is
+/// no value.
+void SendSelectionNotify(Xcb& xcb, const xcb_selection_request_event_t& request,
+                         xcb_atom_t property);

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstring>
 #include <future>
 #include <list>
 #include <map>
@@ -168,15 +167,7 @@ bool XSelection::Owner::Answer(xcb_selection_request_event_t request) {
            xcb_.get_atom_name(request.target));
   if (request.property == XCB_ATOM_NONE) request.property = request.target;  // an old program
   const bool remove = request.target == Atom("DELETE");
-  const xcb_selection_notify_event_t answer = {.response_type = XCB_SELECTION_NOTIFY,
-                                               .time = request.time,
-                                               .requestor = request.requestor,
-                                               .selection = request.selection,
-                                               .target = request.target,
-                                               .property = Convert(request)};
-  char event[32] = {};  // the size of every event
-  memcpy(event, &answer, sizeof(answer));
-  xcb_.send_event(false, request.requestor, 0, event);
+  SendSelectionNotify(xcb_, request, Convert(request));
   return !remove;
 }
 

@@ -97,8 +97,13 @@ void DragDrop::Dispatch(const Json& request) {
 
 bool DragDrop::FindUser() {
   const auto active = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
+  const std::string mount_point = active.xdg_runtime_dir + "/quillmerefuse";
+  if (mount_point != mount_point_) {  // another user
+    StopAllUpload();
+    StopDragDropDownload();
+    mount_point_ = mount_point;
+  }
   user_ = active.IsGreeter() ? std::nullopt : UserAccount::Find(active.user);
-  mount_point_ = active.xdg_runtime_dir + "/quillmerefuse";
   if (user_ && !active.xdg_runtime_dir.empty()) return true;
   LogError(LOG_QMF, "[{}] Nobody is logged in who could have files", kTag);
   return false;
@@ -224,7 +229,7 @@ void DragDrop::StopAllUpload() {
     std::lock_guard lock(mutex_);
     mounted_files_.reset();
   }
-  if (mount_ && kind_ == UploadKind::Copy) session_->clipboard->StopSelectionOwner();
+  if (mount_ && kind_ == UploadKind::Copy) session_->clipboard->StopFileCopy();
   source_.reset();
   mount_.reset();
   drag_files_.reset();
@@ -266,6 +271,7 @@ void DragDrop::OnFileDragQuery() {
 }
 
 void DragDrop::SendQueryResponse(const std::string& uri_list) {
+  if (!user_) return;
   download_files_ = FindLocalFiles(ParseUriList(uri_list), *user_);
   if (download_files_.empty()) return;
   Json files = Json::array();

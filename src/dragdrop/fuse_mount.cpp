@@ -219,8 +219,9 @@ void FuseMount::Server::ReadDir(fuse_req_t request, fuse_ino_t inode, size_t siz
   fuse_reply_buf(request, list.data(), used);
 }
 
-void FuseMount::Server::Open(fuse_req_t request, fuse_ino_t, fuse_file_info* file) {
+void FuseMount::Server::Open(fuse_req_t request, fuse_ino_t inode, fuse_file_info* file) {
   if ((file->flags & O_ACCMODE) == O_RDONLY) {
+    Of(request).files_->Open(ToEntry(inode));
     fuse_reply_open(request, file);
   } else {
     fuse_reply_err(request, EACCES);

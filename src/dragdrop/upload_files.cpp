@@ -138,15 +138,20 @@ UploadFiles::ReadState UploadFiles::Read(Entry entry, uint64_t offset, size_t si
   return ReadState::Done;
 }
 
+void UploadFiles::Open(Entry entry) {
+  std::lock_guard lock(mutex_);
+  Node& node = nodes_[entry];
+  if (!std::exchange(node.failed, false)) return;
+  node.requested = false;
+  node.written.Clear();
+}
+
 void UploadFiles::BeginRead(Entry entry, bool copies) {
   std::lock_guard lock(mutex_);
   Node& node = nodes_[entry];
   copying_ = copies;
   node.read_since_start = 0;
   SetReadToEnd(entry, false);
-  if (!node.failed) return;
-  node.failed = node.requested = false;  // it may go better this time
-  node.written.Clear();
 }
 
 void UploadFiles::SetReadToEnd(Entry entry, bool value) {

@@ -61,6 +61,8 @@ class UploadFiles {
   enum class ReadState { Done, Waiting, Failed };
   /// Reads what is there of the range. Waiting: a part of it is still to come.
   ReadState Read(Entry entry, uint64_t offset, size_t size, std::string* data);
+  /// What has failed before may go better now.
+  void Open(Entry entry);
   /// A program begins at the file's start. `copies`: it only takes a copy, once.
   void BeginRead(Entry entry, bool copies);
 

@@ -1,9 +1,8 @@
 #include "dragdrop/xdnd_source.h"
 
-#include <cstring>
-
 #include "base/logger.h"
 #include "clipboard/file_uri.h"
+#include "clipboard/x_events.h"
 #include "dragdrop/xdnd.h"
 
 namespace {
@@ -57,7 +56,7 @@ void XdndSource::FollowPointer() {
 }
 
 XdndSource::State XdndSource::Handle(const xcb_generic_event_t& event) {
-  switch (event.response_type & 0x7f) {
+  switch (XEventType(event)) {
     case XCB_SELECTION_REQUEST:
       Answer(reinterpret_cast<const xcb_selection_request_event_t&>(event));
       break;
@@ -93,15 +92,7 @@ void XdndSource::Answer(const xcb_selection_request_event_t& request) {
   } else {
     property = XCB_ATOM_NONE;
   }
-  const xcb_selection_notify_event_t answer = {.response_type = XCB_SELECTION_NOTIFY,
-                                               .time = request.time,
-                                               .requestor = request.requestor,
-                                               .selection = request.selection,
-                                               .target = request.target,
-                                               .property = property};
-  char event[32] = {};  // the size of every event
-  memcpy(event, &answer, sizeof(answer));
-  xcb_.send_event(false, request.requestor, 0, event);
+  SendSelectionNotify(xcb_, request, property);
 }
 
 bool XdndSource::CanDrop() {

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "base/logger.h"
+#include "clipboard/x_events.h"
 #include "dragdrop/xdnd.h"
 
 namespace {
@@ -30,7 +31,7 @@ bool XdndTarget::Open() {
 
 std::optional<std::string> XdndTarget::Tick() {
   while (const auto event = xcb_.poll_for_event()) {
-    const int type = event->response_type & 0x7f;
+    const int type = XEventType(*event);
     if (type == XCB_CLIENT_MESSAGE)
       OnMessage(reinterpret_cast<const xcb_client_message_event_t&>(*event));
     if (type != XCB_SELECTION_NOTIFY) continue;

@@ -42,20 +42,24 @@ class ClipboardPart : public SessionClipboard {
   BoostAsio worker_{"Clipboard", 1};  // reads the selection, whose owner may not answer
 };
 
+DragDrop::Session LendToDragDrop(const SessionContext& context) {
+  auto session = std::make_shared<DragDropSession>();
+  session->items = context.data->items();
+  session->clipboard = GetClipboard(*context.env);
+  session->move_pointer = [input = context.input](int16_t x, int16_t y, bool relative) {
+    input->MouseMove(x, y, relative);
+  };
+  session->press_key = [input = context.input](uint8_t keycode, bool pressed) {
+    input->InjectKeycode(keycode, pressed);
+  };
+  session->release_button = [input = context.input] { input->MouseClick(1, false); };
+  return session;
+}
+
 class DragDropPart : public SessionDragDrop {
  public:
   DragDropPart(std::shared_ptr<DragDrop> engine, const SessionContext& context)
-      : engine_(std::move(engine)),
-        session_(std::make_shared<DragDropSession>(DragDropSession{
-            .items = context.data->items(),
-            .clipboard = GetClipboard(*context.env),
-            .move_pointer = [input = context.input](
-                                int16_t x, int16_t y,
-                                bool relative) { input->MouseMove(x, y, relative); },
-            .press_key = [input = context.input](
-                             uint8_t keycode,
-                             bool pressed) { input->InjectKeycode(keycode, pressed); },
-            .release_button = [input = context.input] { input->MouseClick(1, false); }})) {}
+      : engine_(std::move(engine)), session_(LendToDragDrop(context)) {}
 
   void Stop() override { engine_->StopAll(session_); }
   void HandleRequestFile(const std::string& path) override {
