@@ -6,6 +6,7 @@
 #include <boost/asio/post.hpp>
 
 #include "base/logger.h"
+#include "base/text.h"
 
 namespace {
 
@@ -15,7 +16,6 @@ using asio::ip::udp;
 constexpr auto kPunchPeriod = std::chrono::milliseconds(500);
 constexpr auto kPunchLimit = std::chrono::seconds(10);
 constexpr auto kCloseDelay = std::chrono::milliseconds(500);
-constexpr size_t kMaxDatagram = 65536;
 constexpr char kTag[] = "UdpP2PConn";
 
 udp::endpoint Loopback(uint16_t port) { return {asio::ip::address_v4::loopback(), port}; }
@@ -68,7 +68,6 @@ bool PeerPaths::Open(const std::string& relay_host, uint16_t relay_port) {
   socket_.get_option(receive_size, error);
   if (failed("Failed to get recv buffer size")) return false;
   max_frame_ = static_cast<size_t>(receive_size.value());
-  received_.resize(kMaxDatagram);
   local_port_ = socket_.local_endpoint(error).port();
   LogInfo(LOG_OBJ, "[{}] UDP local port = {}, remote endpoint = {} / {}", kTag, local_port(),
           relay_host, Text(relay_));
@@ -118,33 +117,40 @@ void PeerPaths::CloseSocket() {
   close_timer_.Cancel();
   boost::system::error_code error;
   if (!socket_.is_open()) return;
-  while (socket_.available(error) > 0) {
-    const size_t size = socket_.receive_from(asio::buffer(received_), sender_, 0, error);
-    if (error) break;
-    Forward({received_.data(), size});
+  while (ForwardBatch()) {
   }
   socket_.close(error);
 }
 
 void PeerPaths::Receive() {
   if (!socket_.is_open()) return;
-  socket_.async_receive_from(asio::buffer(received_), sender_,
-                             [this](auto error, size_t size) { udp_recv_cb(error, size); });
+  socket_.async_wait(udp::socket::wait_read, [this](auto error) { udp_recv_cb(error); });
 }
 
-void PeerPaths::udp_recv_cb(const boost::system::error_code& error, size_t size) {
+void PeerPaths::udp_recv_cb(const boost::system::error_code& error) {
   if (error) {
     LogInfo(LOG_OBJ, "[{}] udp_recv_cb() ended: {}", kTag, error.message());
     return;
   }
-  Forward({received_.data(), size});
+  ForwardBatch();
   Receive();
+}
+
+bool PeerPaths::ForwardBatch() {
+  const int count = batch_.Receive(socket_.native_handle());
+  if (count < 0) LogError(LOG_OBJ, "[{}] Failed to receive: {}", kTag, ErrnoToString(errno));
+  for (int i = 0; i < count; ++i) {
+    sender_ = batch_.sender(static_cast<size_t>(i));
+    Forward(batch_.datagram(static_cast<size_t>(i)));
+  }
+  LogFailure(batch_.Flush(socket_.native_handle()));
+  return count > 0;
 }
 
 /// Who sent it says what it is.
 void PeerPaths::Forward(Datagram datagram) {
   if (sender_ == cmd_client_)
-    Send(UdpPacket(UdpPacket::Cmd, datagram).Buffers(), relay_, "'cmd' to relay");
+    Send(UdpPacket::Cmd, datagram, relay_);
   else if (sender_ == relay_)
     FromRelay(datagram);
   else if (sender_ == data_server_)
@@ -159,23 +165,21 @@ void PeerPaths::FromRelay(Datagram datagram) {
     LogError(LOG_OBJ, "[{}] Invalid data from relay, len {}", kTag, datagram.size());
     return;
   }
-  const auto payload = asio::buffer(packet.payload().data(), packet.payload().size());
   if (packet.type() == UdpPacket::Cmd)
-    Send(payload, cmd_client_, "'cmd' to cmd-client");
+    Send(packet.payload(), cmd_client_);
   else if (packet.type() == UdpPacket::Data)
-    Send(payload, data_server_, "'data' to data-server");
+    Send(packet.payload(), data_server_);
   else
     LogError(LOG_OBJ, "[{}] Recv unknown packet type {} from udp server", kTag, packet.type());
 }
 
 void PeerPaths::FromDataServer(Datagram datagram) {
-  const UdpPacket packet(UdpPacket::Data, datagram);
   if (ready(Path::Direct))
-    Send(packet.Buffers(), direct_peer_, "[DIRECT] 'data' to peer");
+    Send(UdpPacket::Data, datagram, direct_peer_);
   else if (ready(Path::Stun))
-    Send(packet.Buffers(), peer_.stun_address, "[STUN] 'data' to peer");
+    Send(UdpPacket::Data, datagram, peer_.stun_address);
   else if (ready(Path::Turn))
-    Send(packet.Buffers(), relay_, "[TURN] 'data' to relay");
+    Send(UdpPacket::Data, datagram, relay_);
   else
     LogError(LOG_OBJ, "[{}] No available peer UDP tunnel, still hole punching?", kTag);
 }
@@ -198,8 +202,7 @@ void PeerPaths::FromPeer(Datagram datagram) {
   if (packet.type() == UdpPacket::HolePunch)
     OnHolePunch(packet, is_candidate);
   else if (packet.type() == UdpPacket::Data)
-    Send(asio::buffer(packet.payload().data(), packet.payload().size()), data_server_,
-         "'data' to data-server");
+    Send(packet.payload(), data_server_);
   else
     LogError(LOG_OBJ, "[{}] Recv unknown packet type {}", kTag, packet.type());
 }
@@ -208,7 +211,7 @@ void PeerPaths::OnHolePunch(const UdpPacket& packet, bool is_candidate) {
   LogInfo(LOG_OBJ, "[{}] Recv hole punch from {}, subtype {}", kTag, Text(sender_),
           packet.subtype());
   if (packet.subtype() == UdpPacket::Request) {
-    Send(UdpPacket(UdpPacket::Response).Buffers(), sender_, "'hole punch' to peer");
+    SendNow(UdpPacket(UdpPacket::Response), sender_, "'hole punch' to peer");
   } else if (packet.subtype() == UdpPacket::Response) {
     StopPunching();
     // The address is set before the path counts as ready. It stays with the first to answer.
@@ -228,8 +231,8 @@ void PeerPaths::HolePunchTimer() {
   if (peer_.direct)
     for (const Endpoint& candidate : peer_.direct_addresses)
       if (!IsLocalOnly(candidate.address()))
-        Send(request.Buffers(), candidate, "[DIRECT] hole punch to peer");
-  if (peer_.stun) Send(request.Buffers(), peer_.stun_address, "[STUN] hole punch to peer");
+        SendNow(request, candidate, "[DIRECT] hole punch to peer");
+  if (peer_.stun) SendNow(request, peer_.stun_address, "[STUN] hole punch to peer");
 
   punch_timer_.Arm(kPunchPeriod, [this] { HolePunchTimer(); });
 }
@@ -239,10 +242,21 @@ void PeerPaths::StopPunching() {
   punch_timer_.Cancel();
 }
 
-template <typename Buffers>
-void PeerPaths::Send(const Buffers& buffers, const Endpoint& to, const char* what) {
+void PeerPaths::Send(Datagram payload, const Endpoint& to) {
+  LogFailure(batch_.Send(socket_.native_handle(), {}, payload, to));
+}
+
+void PeerPaths::Send(UdpPacket::Type type, Datagram payload, const Endpoint& to) {
+  LogFailure(batch_.Send(socket_.native_handle(), UdpPacket::Header(type), payload, to));
+}
+
+void PeerPaths::LogFailure(int error) {
+  if (error) LogError(LOG_OBJ, "[{}] Failed to send: {}", kTag, ErrnoToString(error));
+}
+
+void PeerPaths::SendNow(const UdpPacket& packet, const Endpoint& to, const char* what) {
   boost::system::error_code error;
-  socket_.send_to(buffers, to, 0, error);
+  socket_.send_to(packet.Buffers(), to, 0, error);
   if (error)
     LogError(LOG_OBJ, "[{}] Failed to send {} {}, {}", kTag, what, Text(to), error.message());
 }

@@ -12,6 +12,7 @@
 
 #include "base/boost_asio.h"
 #include "base/timer.h"
+#include "p2p/datagram_batch.h"
 #include "p2p/udp_packet.h"
 
 /// How the relay says that the peer can be reached.
@@ -70,7 +71,9 @@ class PeerPaths {
   using Datagram = std::span<const std::byte>;
 
   void Receive();
-  void udp_recv_cb(const boost::system::error_code& error, size_t size);
+  void udp_recv_cb(const boost::system::error_code& error);
+  /// Passes on what has arrived, at most a batch; false when there was nothing.
+  bool ForwardBatch();
   void Forward(Datagram datagram);
   void FromRelay(Datagram datagram);
   void FromDataServer(Datagram datagram);
@@ -79,8 +82,11 @@ class PeerPaths {
   void HolePunchTimer();
   void StopPunching();
   void CloseSocket();
-  template <typename Buffers>
-  void Send(const Buffers& buffers, const Endpoint& to, const char* what);
+  /// Sends at the end of the batch; the payload must be a part of it.
+  void Send(Datagram payload, const Endpoint& to);
+  void Send(UdpPacket::Type type, Datagram payload, const Endpoint& to);
+  void SendNow(const UdpPacket& packet, const Endpoint& to, const char* what);
+  void LogFailure(int error);
   void SetReady(Path path);
   bool AnyReady() const;
 
@@ -91,7 +97,7 @@ class PeerPaths {
   Timer close_timer_;
   bool punching_ = false;
   std::chrono::steady_clock::time_point punch_end_{};
-  std::vector<std::byte> received_;
+  DatagramBatch batch_;
   Endpoint sender_;
   Endpoint relay_;
   Endpoint cmd_client_;

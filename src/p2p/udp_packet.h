@@ -36,6 +36,11 @@ class UdpPacket {
   uint8_t type() const { return header_[0]; }
   uint8_t subtype() const { return header_[1]; }
   std::span<const std::byte> payload() const { return payload_; }
+  /// The header of all packets of that type but hole punches.
+  static std::span<const std::byte> Header(Type type) {
+    static constexpr std::array<uint8_t, kHeaderSize> kCmd{Cmd}, kData{Data};
+    return std::as_bytes(std::span(type == Cmd ? kCmd : kData));
+  }
   /// Header and payload for one gathered send.
   std::array<boost::asio::const_buffer, 2> Buffers() const {
     return {boost::asio::buffer(header_), boost::asio::buffer(payload_.data(), payload_.size())};
