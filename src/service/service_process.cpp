@@ -22,6 +22,7 @@
 #include "pipe/pipe_table.h"
 #include "printing/print_mgr.h"
 #include "relay/cloud_channel.h"
+#include "service/file_parts.h"
 #include "service/sharing_parts.h"
 #include "session/controller_adapters.h"
 #include "session/desktop_parts.h"
@@ -109,9 +110,27 @@ ScreenHooks MakeScreenHooks(const std::shared_ptr<CControlManager>& controller) 
   };
 }
 
-SessionParts MakeSessionParts(const std::shared_ptr<PrinterJob>& printer) {
+/// What the channels outside remote sessions ask for.
+PreSession::Links MakeChannelLinks(const Parts& parts, std::shared_ptr<ControllerLinks> links) {
+  return {
+      .controller = std::move(links),
+      .show_line =
+          [&parts](const std::string& session, const std::string& user, const std::string& text) {
+            return parts.controller->desktop().SendChatMessage(false, session, user, text);
+          },
+      .remote_request =
+          [&parts](int64_t session, int channel, std::string_view json,
+                   std::span<const std::byte> data) {
+            return parts.controller->AddRemoteFTCRequest(session, channel, std::string(json),
+                                                         data.data(), data.size());
+          }};
+}
+
+SessionParts MakeSessionParts(const std::shared_ptr<PrinterJob>& printer,
+                              const std::shared_ptr<PreSession>& channels) {
   SessionParts parts = MakeDesktopParts();
   AddSharingParts(parts);
+  AddFileParts(parts, channels);
   parts.printer = [printer](const SessionContext& context) {
     return std::make_shared<CPrintMgr>(context, printer);
   };
@@ -131,9 +150,12 @@ ServiceProcess::ServiceProcess()
         return CtrlMon::State{backend_->CurrentIndex(), backend_->CurrentStateName(),
                               backend_->Steps()};
       }) {
+  const auto links = std::make_shared<ControllerLinks>(*backend_, *relay_);
+  const auto channels = std::make_shared<PreSession>(MakeChannelLinks(parts_, links));
+  parts_.channels = channels;
   parts_.controller = std::make_shared<CControlManager>(
-      GLOBAL_ASIO, ControllerSetup{.links = std::make_shared<ControllerLinks>(*backend_, *relay_),
-                                   .parts = MakeSessionParts(printer_),
+      GLOBAL_ASIO, ControllerSetup{.links = links,
+                                   .parts = MakeSessionParts(printer_, channels),
                                    .channels = parts_.channels});
 
   backend_->SetLinks(MakeBackendLinks());

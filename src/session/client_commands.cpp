@@ -63,10 +63,6 @@ void CEnvironmentMgr::HandleClientCommand(const CommandMsg& command) {
       if (command.wparam != kMicrophoneOn) return;
       if (!media_) return LogError(LOG_OBJ, "[{}] MediaMgr is nullptr", kTag);
       return media_->InitRemoteMic();
-    case CMD_FILE_OPEN:
-    case CMD_FILE_CANCEL:
-      if (files_) files_->HandleCommand(command);
-      return;
   }
 }
 

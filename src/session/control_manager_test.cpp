@@ -77,7 +77,6 @@ class TestData : public TestPart<SessionDataChannel> {
   }
   std::shared_ptr<ItemChannel> items() override { return items_; }
   std::string work_dir() const override { return dir_.path(); }
-  std::vector<Unfinished> TakeUnfinished() override { return {{"half", 3}}; }
 
   TestDir dir_;
   const std::shared_ptr<std::atomic<int>> sent_ = std::make_shared<std::atomic<int>>(0);
@@ -90,10 +89,7 @@ class TestFiles : public TestPart<SessionFiles> {
  public:
   using TestPart::TestPart;
   void SetUser(const std::string&, bool) override {}
-  void HandleEvent(const ObjEvent&) override {}
-  void OnFileTransferred(const std::string& path, int missing) override {
-    script_.diary.Add(fmt::format("{}:{}", path, missing));
-  }
+  void HandlePacket(const DataChannelPacket&) override {}
 };
 
 class TestClipboard : public TestPart<SessionClipboard> {
@@ -257,7 +253,7 @@ TEST_F(SessionPartsTest, PartsWorkFromStartToEnd) {
   EXPECT_TRUE(Eventually([this] { return *data_->sent_ >= 2; }));  // monitors and status
   controller_->StopEnvMgr(0);
   EXPECT_TRUE(Eventually([this] { return back_end_->Reports(PROGRESS_STOP) == 1; }));
-  EXPECT_EQ(diary_.Take(), "<clipboard <transfers <drag_drop <input <media <data half:3 <files");
+  EXPECT_EQ(diary_.Take(), "<clipboard <transfers <drag_drop <input <media <data <files");
 }
 
 TEST_F(SessionPartsTest, FailureOfAnyPartEndsThatSessionOnly) {

@@ -218,10 +218,6 @@ void CEnvironmentMgr::StopParts() {
   StopThread(cmd_receiver_);
   StopThread(cmd_receiver_relay_);
   stop("DataChannel", data_);
-  if (data_ && files_) {
-    for (const auto& item : data_->TakeUnfinished())
-      files_->OnFileTransferred(item.path, item.missing);
-  }
   stop("FileMgr", files_);
   StopThread(client_info_);
 }
@@ -263,10 +259,10 @@ void CEnvironmentMgr::HandleEvent(const ObjEvent* event) {
     case EVENT_CLIENT_COMMAND:
       return HandleClientCommand(*command());
     case EVENT_FILE_PACKET:
-    case EVENT_FILE_ITEM_DONE:
-      if (files_) return files_->HandleEvent(*event);
-      if (event->type == EVENT_FILE_ITEM_DONE && event->data)
-        RemoveItem(reinterpret_cast<const char*>(event->data));
+      if (files_) files_->HandlePacket(*reinterpret_cast<const DataChannelPacket*>(event->data));
+      return;
+    case EVENT_FILE_ITEM_DONE:  // files come on channels of their own
+      if (event->data) RemoveItem(reinterpret_cast<const char*>(event->data));
       return;
     case EVENT_SEND_COMMAND:
       if (ssize_t sent = SendCommand(*command()); sent < 0)

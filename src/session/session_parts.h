@@ -10,6 +10,7 @@
 
 #include "base/base_obj.h"
 #include "base/boost_asio.h"
+#include "datachannel/data_channel_packet.h"
 #include "datachannel/item_channel.h"
 #include "envdata/env_data.h"
 #include "session/qms_info.h"
@@ -67,13 +68,6 @@ class SessionDataChannel : public SessionPart {
   /// Where received items lie.
   virtual std::string work_dir() const = 0;
   virtual Time last_receive() const { return kNever; }
-
-  struct Unfinished {
-    std::string path;
-    int missing = 0;  // packets
-  };
-  /// The transfers that Stop has cut off.
-  virtual std::vector<Unfinished> TakeUnfinished() { return {}; }
 };
 
 /// The viewer's file browser.
@@ -81,10 +75,8 @@ class SessionFiles : public SessionPart {
  public:
   /// Whose files are shown from now on. Empty, as at first: nobody's.
   virtual void SetUser(const std::string& user, bool hidden_files) = 0;
-  /// EVENT_FILE_PACKET and EVENT_FILE_ITEM_DONE.
-  virtual void HandleEvent(const ObjEvent& event) = 0;
-  virtual void HandleCommand(const CommandMsg& /*command*/) {}
-  virtual void OnFileTransferred(const std::string& path, int missing) = 0;
+  /// A request of the viewer, which came on the data channel.
+  virtual void HandlePacket(const DataChannelPacket& packet) = 0;
 };
 
 /// Large files, which travel on channels of their own: reads the requests on the session's file

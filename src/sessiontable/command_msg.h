@@ -32,8 +32,6 @@ enum CommandMsgType : uint16_t {
   CMD_CLIPBOARD_SYNC_STATUS = 35,
   CMD_REMOTE_CONTROL_STATUS = 37,
   CMD_FILE_TRANSFER_STATUS = 99,
-  CMD_FILE_OPEN = 100,
-  CMD_FILE_CANCEL = 101,
 };
 
 /// Why a viewer is told to leave.

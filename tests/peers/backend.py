@@ -44,7 +44,8 @@ class Backend:
             "POST /servers": {"result": 20200},
             "PUT /servers": {"result": 20200, "data": {"intervals": {"default_interval": 7200}}},
             "PUT /policy": {"result": 20200,
-                            "data": {"policy": {"remote_session": {"setting": "5"}}}},
+                            "data": {"policy": {kind: {"setting": "5"} for kind in (
+                                "remote_session", "file_session", "chat_session")}}},
             "POST /service": lambda _: {
                 "result": 20200, "data": {"service_token": {"token": self.service_token}}},
             "POST /relay": self.relay_answer,

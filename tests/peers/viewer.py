@@ -186,6 +186,7 @@ class Session:
                 break
             self.link.send_message(0, b"\0")  # the host's user is being asked
         self.result = data[0]
+        self.details = json.loads(data[24:].rstrip(b"\0") or b"{}") if answer == 19 else {}
         self.size = struct.unpack(">2H", data[20:24]) if len(data) >= 24 else (0, 0)
         if self.result == 0 and self.features & COMMANDS:
             threading.Thread(target=self._commands, daemon=True).start()

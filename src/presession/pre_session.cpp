@@ -1,0 +1,147 @@
+#include "presession/pre_session.h"
+
+#include <chrono>
+#include <thread>
+
+#include "base/logger.h"
+
+namespace {
+constexpr char kTag[] = "PreSession";
+constexpr auto kTranscriptLimit = std::chrono::seconds(15);
+}  // namespace
+
+/// A running channel, as the admitting thread holds it.
+class PreSession::Handle : public PreSessionChannels::Channel {
+ public:
+  Handle(std::shared_ptr<PreSession> owner, std::shared_ptr<PreSessionChannel> channel)
+      : owner_(std::move(owner)), channel_(std::move(channel)) {}
+  ~Handle() override {
+    channel_->End();
+    owner_->Remove(channel_);
+  }
+  std::shared_ptr<Session> session() override { return channel_->session(); }
+  void Run() override { channel_->Run(); }
+
+ private:
+  const std::shared_ptr<PreSession> owner_;
+  const std::shared_ptr<PreSessionChannel> channel_;
+};
+
+std::unique_ptr<PreSession::Channel> PreSession::Add(std::shared_ptr<PreSessionChannel> channel) {
+  std::lock_guard lock(mutex_);
+  channels_.push_back(channel);
+  return std::make_unique<Handle>(shared_from_this(), std::move(channel));
+}
+
+void PreSession::Remove(const std::shared_ptr<PreSessionChannel>& channel) {
+  std::lock_guard lock(mutex_);
+  std::erase(channels_, channel);
+}
+
+template <typename Kind>
+std::vector<std::shared_ptr<Kind>> PreSession::Running() const {
+  std::vector<std::shared_ptr<Kind>> found;
+  std::lock_guard lock(mutex_);
+  for (const auto& channel : channels_)
+    if (auto wanted = std::dynamic_pointer_cast<Kind>(channel)) found.push_back(std::move(wanted));
+  return found;
+}
+
+std::unique_ptr<PreSession::Channel> PreSession::CreateChat(const Stream& stream,
+                                                            const Json& viewer, bool rmm) {
+  return Add(std::make_shared<PreSessionChat>(stream, viewer, rmm, links_.show_line));
+}
+
+std::unique_ptr<PreSession::Channel> PreSession::CreateFile(const Stream& stream,
+                                                            const Json& viewer, bool rmm) {
+  return Add(std::make_shared<PreSessionFile>(
+      stream, viewer, rmm, links_.controller,
+      [this](int channel, const std::string& json, FileBlock data) {
+        SendFTCData(channel, json, std::move(data));
+      }));
+}
+
+std::unique_ptr<PreSession::Channel> PreSession::CreateFTC(const Stream& stream, int64_t session_id,
+                                                           bool of_remote_session) {
+  auto handle = [=, this](int channel, std::string_view json, std::span<const std::byte> data) {
+    return of_remote_session ? links_.remote_request(session_id, channel, json, data)
+                             : ForwardFTCRequest(session_id, channel, json, data);
+  };
+  return Add(std::make_shared<PreSessionFTC>(stream, session_id, std::move(handle)));
+}
+
+void PreSession::CloseSessions(int reason, int kind) {
+  for (const auto& channel : Running<PreSessionChannel>()) {
+    const bool is_chat = std::dynamic_pointer_cast<PreSessionChat>(channel) != nullptr;
+    if (kind != ALL && kind != (is_chat ? CHATS : FILES)) continue;
+    if (reason != 0 && channel->session()) channel->SendDisconnect(reason);
+    channel->Stop();
+  }
+  if (kind != FILES) WaitForTranscripts();
+}
+
+/// The chat window writes them when its chats end; its pipe may be closed next.
+void PreSession::WaitForTranscripts() const {
+  const auto deadline = std::chrono::steady_clock::now() + kTranscriptLimit;
+  for (const auto& chat : Running<PreSessionChat>()) {
+    const auto is_pending = [&chat] {
+      const ChatTranscript transcript = chat->session()->transcript();
+      return !transcript.path.empty() && transcript.requested && !transcript.done;
+    };
+    while (is_pending() && std::chrono::steady_clock::now() < deadline)
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
+}
+
+void PreSession::StopAllChats() {
+  for (const auto& chat : Running<PreSessionChat>()) chat->Stop();
+}
+
+template <typename Kind>
+bool PreSession::Disconnect(int64_t id, int reason) {
+  bool found = false;
+  for (const auto& channel : Running<Kind>()) {
+    if (id <= 0 || channel->id() != id) continue;
+    LogInfo(LOG_QMF, "[{}] Disconnect with reason, session_id: {}, reason: {}", kTag, id, reason);
+    channel->SendDisconnect(reason);
+    channel->Stop();
+    found = true;
+  }
+  return found;
+}
+bool PreSession::DisconnectChat(int64_t id, int reason) {
+  return Disconnect<PreSessionChat>(id, reason);
+}
+bool PreSession::DisconnectFile(int64_t id, int reason) {
+  return Disconnect<PreSessionFile>(id, reason);
+}
+bool PreSession::DisconnectFTC(int64_t id, int reason) {
+  return Disconnect<PreSessionFTC>(id, reason);
+}
+
+void PreSession::SetFileTransferControl(bool up, bool down, int session) {
+  for (const auto& file : Running<PreSessionFile>())
+    if (file->session()->handle() == static_cast<uint32_t>(session))
+      file->SetFileTransferControl(up, down);
+}
+
+void PreSession::SendChatMessage(int64_t id, const std::string& text) {
+  for (const auto& chat : Running<PreSessionChat>())
+    if (id > 0 && chat->id() == id) chat->SendMessage(text);
+}
+
+bool PreSession::SendFTCData(int channel, const std::string& json, FileBlock data) {
+  for (const auto& ftc : Running<PreSessionFTC>())
+    if (ftc->serial() == channel) return ftc->Send(json, std::move(data));
+  return false;
+}
+
+bool PreSession::ForwardFTCRequest(int64_t id, int channel, std::string_view json,
+                                   std::span<const std::byte> data) {
+  for (const auto& file : Running<PreSessionFile>()) {
+    if (file->id() != id) continue;
+    file->AddAction(channel, json, data);
+    return true;
+  }
+  return false;
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <functional>
+#include <span>
+#include <string_view>
+
+#include "presession/pre_session_channel.h"
+#include "transfer/cloud_file_stream_send_handler.h"
+
+/// A file-transfer channel: carries the requests and the blocks of files of a session that the
+/// viewer has beside it. Whoever serves them answers by the channel's serial number.
+class PreSessionFTC : public PreSessionChannel {
+ public:
+  /// False when nobody serves it.
+  using HandleRequest =
+      std::function<bool(int serial, std::string_view json, std::span<const std::byte> data)>;
+
+  PreSessionFTC(const Stream& connection, int64_t session_id, HandleRequest handle_request);
+
+  void Run() override;
+  int64_t id() const override { return session_id_; }
+  int serial() const { return serial_; }
+  bool Send(const std::string& json, FileBlock data) { return sender_.Push(json, std::move(data)); }
+
+ private:
+  const int64_t session_id_;
+  const int serial_;
+  const HandleRequest handle_request_;
+  const Stream files_;
+  CCloudFileStreamSendHandler sender_;
+};

@@ -1,0 +1,244 @@
+#include "presession/pre_session.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <future>
+#include <thread>
+
+#include "backend/results.h"
+#include "base/byte_reader.h"
+#include "base/test_dir.h"
+#include "base/test_eventually.h"
+#include "datachannel/testing/viewer_end.h"
+#include "sessiontable/session_mgr.h"
+
+namespace {
+
+/// A relay that takes every channel.
+struct Controller : ControllerLinks {
+  int GetRelayInfo(RelayInfo& info, const std::string&) override {
+    info.fqdn_ = "relay";
+    return kBackendSuccess;
+  }
+  bool StartChannel(const RelayInfo&, std::function<bool()> on_setup) override {
+    return on_setup();
+  }
+};
+
+/// One admitted viewer, and the thread that serves it.
+class Viewer {
+ public:
+  using Channel = PreSessionChannels::Channel;
+
+  Viewer() {
+    auto [host_end, viewer_end] = MemoryLink::Make();
+    link = viewer_end;
+    stream = std::make_shared<socket_stream_virtual>(TLV_ZEPAMSG, host_end, true);
+  }
+  ~Viewer() {
+    link->Close();
+    if (server_.joinable()) server_.join();
+  }
+  void Serve(std::unique_ptr<Channel> channel, int64_t id) {
+    if (channel->session()) channel->session()->set_id(id);
+    session = channel->session();
+    server_ = std::thread([this, channel = std::move(channel)]() mutable {
+      channel->Run();
+      channel.reset();
+      ended = true;
+    });
+  }
+
+  CommandMsg Command(CommandMsgType type) {
+    CommandMsg command;
+    while (link->recv_tlv(TLV_CMD_S2C, &command, sizeof command, 10) == sizeof command)
+      if (command.type == type) return command;
+    ADD_FAILURE() << "no command " << type;
+    return {};
+  }
+  void SendRecord(const Json& json, const std::string& data = "") {
+    const std::string text = json.dump();
+    std::string record;
+    PutLe(record, text.size(), 4);
+    PutLe(record, data.size(), 4);
+    record += text + data;
+    link->SendTlvData(TLV_FILE, record.data(), record.size());
+  }
+  std::string Bytes(size_t size) {
+    std::string bytes(size, '\0');
+    for (size_t at = 0; at < size;) {
+      const ssize_t got = link->recv_tlv(TLV_FILE, &bytes[at], size - at, 10);
+      if (got <= 0) return "";
+      at += static_cast<size_t>(got);
+    }
+    return bytes;
+  }
+  Json Record(std::string* data = nullptr) {
+    const std::string header = Bytes(8);
+    ByteReader lengths(header.data(), header.size());
+    const std::string text = Bytes(lengths.U32Le());
+    const std::string bytes = Bytes(lengths.U32Le());
+    if (data) *data = bytes;
+    return Json::parse(text.c_str(), nullptr, false);
+  }
+
+  std::shared_ptr<MemoryLink> link;
+  std::shared_ptr<socket_stream_virtual> stream;
+  std::shared_ptr<Session> session;
+  std::atomic<bool> ended = false;
+
+ private:
+  std::thread server_;
+};
+
+class PreSessionTest : public testing::Test {
+ protected:
+  PreSessionTest() {
+    TestRuntimeDir();
+    SessionMgr::Instance().SetExecutor(pool_);
+  }
+  ~PreSessionTest() override { SessionMgr::Instance().SetExecutor(nullptr); }
+
+  const std::shared_ptr<BoostAsio> pool_ = std::make_shared<BoostAsio>("SESSION", 1);
+  std::mutex mutex_;  // guards lines_
+  std::vector<std::string> lines_;
+  std::atomic<bool> window_ = true;
+  const std::shared_ptr<PreSession> channels_ = std::make_shared<PreSession>(PreSession::Links{
+      .controller = std::make_shared<Controller>(),
+      .show_line =
+          [this](const std::string& id, const std::string& user, const std::string& text) {
+            std::lock_guard lock(mutex_);
+            lines_.push_back(id + user + text);
+            return window_.load();
+          },
+      .remote_request = [](int64_t id, int, std::string_view, auto) { return id == 9; }});
+};
+
+TEST_F(PreSessionTest, ChatCarriesLinesBothWays) {
+  Viewer ann, eve;
+  ann.Serve(channels_->CreateChat(ann.stream, {{"displayName", "Ann"}}, false), 5);
+  eve.Serve(channels_->CreateChat(eve.stream, {{"qlid", "Eve"}}, true), 6);
+  const CommandMsg id = ann.Command(CMD_SESSION_ID);
+  EXPECT_EQ(id.data[4], 5);
+  EXPECT_EQ(eve.session->category(), SESSION_CHAT_RMM);
+
+  const auto say = [](Viewer& viewer, uint32_t stamp) {
+    const std::string item = ItemHeader(ITEM_CHAT, 67) + "hi" + '\0';
+    for (const auto& packet : MakeItemPackets(PACKET_ITEM, stamp, "chat", item))
+      viewer.link->SendTlvData(TLV_DATA_C2S, packet.bytes().data(), DataChannelPacket::kSize);
+  };
+  say(ann, 1);
+  EXPECT_TRUE(Eventually([this] {
+    std::lock_guard lock(mutex_);
+    return lines_ == std::vector<std::string>{"5Annhi"};
+  }));
+  channels_->SendChatMessage(5, "yo");
+  std::string received;
+  while (received.find("yo") == std::string::npos) {
+    DataChannelPacket packet;
+    ASSERT_GT(ann.link->recv_tlv(TLV_DATA_S2C, packet.bytes().data(), packet.kSize, 10), 0);
+    received.append(reinterpret_cast<const char*>(packet.data().data()), packet.data().size());
+  }
+  EXPECT_NE(received.find(ItemHeader(ITEM_CHAT, 67) + "yo"), std::string::npos);
+
+  window_ = false;
+  say(eve, 2);
+  EXPECT_EQ(eve.Command(CMD_DISCONNECT).wparam, 5u);
+  EXPECT_TRUE(Eventually([&] { return eve.ended.load(); }));
+  EXPECT_FALSE(channels_->DisconnectChat(6, 1));
+  EXPECT_TRUE(channels_->DisconnectChat(5, 3));
+  EXPECT_EQ(ann.Command(CMD_DISCONNECT).wparam, 3u);
+  EXPECT_TRUE(Eventually([&] { return ann.ended.load(); }));
+  EXPECT_EQ(SessionMgr::Instance().FindSessionById(5), nullptr);
+}
+
+TEST_F(PreSessionTest, FileSessionGoesOnOverANewChannel) {
+  const auto user = UserAccount::Find(geteuid());
+  const TestDir dir;
+  const std::string content = Pattern(300000);
+  Viewer session;
+  session.Serve(channels_->CreateFile(
+                    session.stream,
+                    {{"osAcct", user->name}, {"osPwd", "secret"}, {"featureOp", "80010"}}, false),
+                5);
+  EXPECT_EQ(session.session->viewer().feature_options, 0x80014);
+  EXPECT_EQ(session.session->key().size(), 20u);
+  session.Command(CMD_SESSION_ID);
+  EXPECT_EQ(session.session->viewer().account.password, "");
+  session.SendRecord({{"request", "newSession"}});
+  EXPECT_EQ(session.Record()["relay_info"]["type"], "fileop");
+
+  const std::string path = dir.path() + "/b";
+  {
+    Viewer first;
+    first.Serve(channels_->CreateFTC(first.stream, 5, false), 0);
+    first.SendRecord({{"request", "uploadFile"},
+                      {"fileID", "u"},
+                      {"fileName", "b"},
+                      {"fullPath", path},
+                      {"fileSize", 300000},
+                      {"blockSize", 200000}});
+    EXPECT_EQ(first.Record(), Json({{"request", "uploadFile"}, {"fileID", "u"}}));
+    for (size_t at = 0; at < 200000; at += 50000) {
+      if (at == 0) {
+        std::string record;
+        const std::string text = R"({"request":"uploadBlock","fileID":"u","blockID":"0"})";
+        PutLe(record, text.size(), 4);
+        PutLe(record, 200000, 4);
+        record += text;
+        first.link->SendTlvData(TLV_FILE, record.data(), record.size());
+      }
+      first.link->SendTlvData(TLV_FILE, &content[at], 50000);
+    }
+    EXPECT_TRUE(first.Record().contains("md5"));
+  }  // the link breaks
+  EXPECT_FALSE(std::filesystem::exists(path));
+  Viewer second;
+  second.Serve(channels_->CreateFTC(second.stream, 5, false), 0);
+  std::string record;
+  const std::string text = R"({"request":"uploadBlock","fileID":"u","blockID":"1"})";
+  PutLe(record, text.size(), 4);
+  PutLe(record, 100000, 4);
+  record += text;
+  second.link->SendTlvData(TLV_FILE, record.data(), record.size());
+  second.link->SendTlvData(TLV_FILE, &content[200000], 50000);
+  second.link->SendTlvData(TLV_FILE, &content[250000], 50000);
+  EXPECT_TRUE(second.Record().contains("md5"));
+  const Json close = {{"request", "closeFile"}, {"fileID", "u"}};
+  second.SendRecord(close);
+  EXPECT_EQ(second.Record(), close);
+  EXPECT_TRUE(ReadFile(path) == content);
+
+  channels_->SetFileTransferControl(false, false, static_cast<int>(session.session->handle()));
+  EXPECT_EQ(session.Command(CMD_FILE_TRANSFER_CONTROL).wparam, 0u);
+  second.SendRecord(
+      {{"request", "downloadFile"}, {"fileID", "d"}, {"fileName", "b"}, {"fullPath", path}});
+  EXPECT_EQ(second.Record()["error"], "Not allow to download file.");
+
+  // Without its session nobody serves the channel.
+  session.link->Close();
+  ASSERT_TRUE(Eventually([&] { return session.ended.load(); }));
+  second.SendRecord(
+      {{"request", "downloadFile"}, {"fileID", "d"}, {"fileName", "b"}, {"fullPath", path}});
+  EXPECT_EQ(second.Record()["error"], "parameter error");
+  EXPECT_TRUE(channels_->DisconnectFTC(5, 0));
+  EXPECT_TRUE(Eventually([&] { return second.ended.load(); }));
+}
+
+TEST_F(PreSessionTest, ClosesChannelsOfAKind) {
+  Viewer chat, file, ftc;
+  chat.Serve(channels_->CreateChat(chat.stream, {{"displayName", "Ann"}}, false), 5);
+  file.Serve(channels_->CreateFile(file.stream, {{"osAcct", "no such user"}}, false), 6);
+  ftc.Serve(channels_->CreateFTC(ftc.stream, 9, true), 0);
+  channels_->CloseSessions(1, PreSessionChannels::FILES);
+  EXPECT_EQ(file.Command(CMD_DISCONNECT).wparam, 1u);
+  EXPECT_TRUE(Eventually([&] { return file.ended && ftc.ended; }));
+  EXPECT_FALSE(chat.ended);
+  channels_->StopAllChats();
+  EXPECT_TRUE(Eventually([&] { return chat.ended.load(); }));
+}
+
+}  // namespace

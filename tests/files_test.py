@@ -1,0 +1,149 @@
+"""Files and chats of viewers, with a remote session and without one.
+
+Usage: files_test.py PROGRAM_DIR BUILD_DIR [unittest arguments]
+"""
+
+import json
+import os
+import pathlib
+import shutil
+import sys
+import unittest
+
+from machine import Desktop, enter_namespaces, wait_for
+from scene import Scene
+
+sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
+from files import (  # noqa: E402
+    DONE, QUERY_FOLDER, QUERY_ROOT, FileChannel, browse, folder, receive, recv_line, send_line)
+from viewer import CMD_S2C, COMMANDS, DATA_CHANNEL, Link, Viewer, proof  # noqa: E402
+
+PROGRAM_DIR, BUILD_DIR = map(pathlib.Path, sys.argv[1:3])
+ODD_NAMES = ["a b #%+'\"\n?.txt", "日本語", "n" * 255]
+ALL_RIGHTS = "F00B7"
+
+
+class FilesTest(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.scene = cls.enterClassContext(Scene(PROGRAM_DIR, BUILD_DIR))
+        cls.host, cls.cloud, cls.desktop = cls.scene.host, cls.scene.cloud, cls.scene.desktop
+        usual = cls.cloud.backend.answers["POST /session"]
+        cls.cloud.backend.answers["POST /session"] = lambda request: {
+            **usual(request), "commands": {"aggregate_permission": ALL_RIGHTS}}
+
+    @classmethod
+    def tearDownClass(cls):
+        shutil.copytree(cls.host.dir / "log", BUILD_DIR / f"Testing/{cls.__name__}",
+                        dirs_exist_ok=True)
+
+    def open_channel(self, kind, message, **details):
+        """A channel outside remote sessions, and the host's answer."""
+        viewer = Viewer(self.cloud.relay)
+        key = viewer.request_channel(kind).key
+        link = Link(self.cloud.relay.take(kind))
+        self.addCleanup(link.close)
+        text = json.dumps({"uuid": "v1", "displayName": "Ann", **details}).encode() + b"\0"
+        link.send_message(message, proof(viewer.token, key) + text)
+        answer, data = link.recv_message(30)
+        self.assertEqual(answer, message + 1)
+        return link, data[0], json.loads(data[1:].rstrip(b"\0") or b"{}")
+
+    def exchange(self, channel, home):
+        """Files in both directions, of all sizes and names."""
+        for name in ODD_NAMES:
+            content = os.urandom(1000)
+            path = home / name
+            self.assertIsNone(channel.upload(str(path), content))
+            self.assertEqual(path.read_bytes(), content)
+            self.assertEqual(path.stat().st_uid, self.desktop.user.pw_uid)
+            self.assertEqual(channel.download(str(path)), content)
+        for size in (0, 1, 204800, 5000001):
+            content = os.urandom(size // 2) + bytes(size - size // 2)
+            path = str(home / "sized")
+            self.assertIsNone(channel.upload(path, content))
+            self.assertEqual(channel.download(path), content)
+            self.assertEqual(channel.download(path, compressedOption=1), content)
+        self.assertEqual(channel.download("/etc/shadow"), "Permission denied")
+        self.assertIn("Permission denied", channel.upload("/etc/new", b"x"))
+
+    def test_files_beside_a_remote_session(self):
+        session = Viewer(self.cloud.relay).open(
+            COMMANDS | DATA_CHANNEL, {"ackWithJson": True, "dispName": "V", "file64": True})
+        self.addCleanup(session.link.close)
+        self.assertTrue(wait_for(lambda: session.session_id))
+        key = session.details["sessionKey"]
+        channel = FileChannel(self.cloud.relay, session.link, key)
+        self.assertTrue(wait_for(lambda: "error" not in channel.begin_upload(
+            str(self.desktop.home / "first"), b"")))  # once the permission is here
+        self.exchange(channel, self.desktop.home)
+
+        # The channel breaks; a new one brings what is missing.
+        target = self.desktop.home / "resumed"
+        target.write_bytes(b"old")
+        content = os.urandom(204800 * 3)
+        channel.begin_upload(str(target), content)
+        for number in (0, 2):
+            self.assertTrue(channel.send_block(content, number))
+        channel.close()
+        self.assertEqual(target.read_bytes(), b"old")
+        channel = FileChannel(self.cloud.relay, session.link, key)
+        self.assertTrue(channel.send_block(content, 1))
+        self.assertNotIn("error", channel.end_upload())
+        self.assertEqual(target.read_bytes(), content)
+
+        # The viewer vanishes, and leaves nothing.
+        before = sorted(os.listdir(self.desktop.home))
+        channel.begin_upload(str(target), content)
+        channel.send_block(content, 0)
+        self.assertNotEqual(sorted(os.listdir(self.desktop.home)), before)
+        session.link.close()
+        self.assertTrue(wait_for(lambda: sorted(os.listdir(self.desktop.home)) == before))
+        self.assertEqual(target.read_bytes(), content)
+
+    def test_a_file_session(self):
+        account = {"osAcct": "ann", "featureOp": "80010"}
+        _, result, _ = self.open_channel("file", 29, **account, osPwd="wrong")
+        self.assertNotEqual(result, 0)
+        link, result, details = self.open_channel("file", 29, **account, osPwd=Desktop.PASSWORD)
+        self.assertEqual(result, 0)
+        self.assertEqual(link.recv(CMD_S2C, 64)[2], 18)
+
+        (self.desktop.home / "folder").mkdir(exist_ok=True)
+        packets = receive(link)
+        result, items = browse(packets, link, QUERY_ROOT, b"", "ROOT")
+        self.assertEqual(result, DONE)
+        (self.desktop.home / "seen").write_text("x")
+        result, items = browse(packets, link, QUERY_FOLDER, folder(str(self.desktop.home)),
+                               "INFO")
+        self.assertEqual(result, DONE)
+        self.assertTrue(any(b"seen" in content for content in items.values()), items)
+
+        with self.assertRaises(AssertionError):
+            FileChannel(self.cloud.relay, link, "guess", int(details["fileSessionID"]))
+        channel = FileChannel(self.cloud.relay, link, details["sessionKey"],
+                              int(details["fileSessionID"]))
+        self.exchange(channel, self.desktop.home)
+        link.close()
+        self.assertTrue(channel.link.wait_closed())
+        self.assertNotIn(Desktop.PASSWORD, self.host.log() + self.host.log("qms"))
+
+    def test_a_chat(self):
+        window = self.desktop.spawn(sys.executable, "-", stdin=open(
+            pathlib.Path(__file__).parent / "peers/chat_window.py"), stdout=-1)
+        self.assertTrue(wait_for(lambda: "QMChat.sock" in pathlib.Path(
+            "/proc/net/unix").read_text()))
+        link, result, _ = self.open_channel("chat", 27)
+        self.assertEqual(result, 0)
+        self.assertEqual(link.recv(CMD_S2C, 64)[2], 18)
+        send_line(link, "hello")
+        self.assertEqual(window.stdout.readline(), b"Ann \n")  # announces the chat
+        self.assertEqual(window.stdout.readline(), b"Ann hello\n")
+        self.assertEqual(recv_line(link), "HELLO")
+        window.kill()
+        self.assertTrue(link.wait_closed())
+
+
+if __name__ == "__main__":
+    enter_namespaces()
+    unittest.main(argv=sys.argv[2:], verbosity=2, warnings="ignore")
