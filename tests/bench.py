@@ -27,9 +27,9 @@ def run(program, *arguments):
                           check=True).stdout
 
 
-def pictures(build):
-    """Rows of the media benchmark: (name, value), and its ratios."""
-    lines = run(build / "src/media/media_benchmark").splitlines()
+def table(program):
+    """Rows of a benchmark: (name, value), and its ratios."""
+    lines = run(program).splitlines()
     return ([line.split("\t") for line in lines if "\t" in line],
             [line for line in lines if line.startswith("ratio ")])
 
@@ -99,8 +99,9 @@ def service(stage):
 
 def main():
     stage, build = map(pathlib.Path, sys.argv[1:3])
-    rows, ratios = pictures(build)
-    for part in (throughput(build), (service(stage), [])):
+    rows, ratios = table(build / "src/media/media_benchmark")
+    for part in (throughput(build), table(build / "src/transfer/transfer_benchmark"),
+                 (service(stage), [])):
         rows += part[0]
         ratios += part[1]
     for name, value in rows:

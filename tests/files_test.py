@@ -129,7 +129,7 @@ class FilesTest(unittest.TestCase):
         self.assertNotIn(Desktop.PASSWORD, self.host.log() + self.host.log("qms"))
 
     def test_a_chat(self):
-        window = self.desktop.spawn(sys.executable, "-", stdin=open(
+        window = self.desktop.spawn("/usr/bin/python3", "-", stdin=open(
             pathlib.Path(__file__).parent / "peers/chat_window.py"), stdout=-1)
         self.assertTrue(wait_for(lambda: "QMChat.sock" in pathlib.Path(
             "/proc/net/unix").read_text()))
@@ -141,6 +141,9 @@ class FilesTest(unittest.TestCase):
         self.assertEqual(window.stdout.readline(), b"Ann hello\n")
         self.assertEqual(recv_line(link), "HELLO")
         window.kill()
+        window.wait()
+        send_line(link, "anybody there?")
+        self.assertEqual(link.recv(CMD_S2C, 64)[2:5], b"\x07\0\x05")  # nobody to show it to
         self.assertTrue(link.wait_closed())
 
 

@@ -8,24 +8,50 @@
 #include <future>
 #include <thread>
 
-#include "backend/results.h"
 #include "base/byte_reader.h"
 #include "base/test_dir.h"
 #include "base/test_eventually.h"
 #include "datachannel/testing/viewer_end.h"
+#include "session/testing/links.h"
 #include "sessiontable/session_mgr.h"
 
 namespace {
 
-/// A relay that takes every channel.
-struct Controller : ControllerLinks {
-  int GetRelayInfo(RelayInfo& info, const std::string&) override {
-    info.fqdn_ = "relay";
-    return kBackendSuccess;
+struct Backend : SessionLinks {
+  SessionReportAnswer SendReport(const SessionReport&) override { return {}; }
+};
+
+/// The host's end of a link. Keeps the commands, which a viewer reads even after the link closed.
+class HostEnd : public TlvLink {
+ public:
+  explicit HostEnd(std::shared_ptr<MemoryLink> link) : link_(std::move(link)) {}
+
+  bool IsConnected() const override { return link_->IsConnected(); }
+  void Close() override { link_->Close(); }
+  ssize_t SendTlvData(TLV_TAG tag, const void* data, size_t size) override {
+    std::lock_guard lock(mutex_);
+    if (tag == TLV_CMD_S2C) std::memcpy(&commands_.emplace_back(), data, sizeof(CommandMsg));
+    return link_->SendTlvData(tag, data, size);
   }
-  bool StartChannel(const RelayInfo&, std::function<bool()> on_setup) override {
-    return on_setup();
+  ssize_t recv_tlv(TLV_TAG tag, void* buffer, size_t size, int timeout) override {
+    return link_->recv_tlv(tag, buffer, size, timeout);
   }
+  ssize_t peek_tlv(TLV_TAG tag, void* buffer, size_t size) override {
+    return link_->peek_tlv(tag, buffer, size);
+  }
+  ssize_t tlv_size(TLV_TAG tag) override { return link_->tlv_size(tag); }
+
+  std::optional<CommandMsg> Command(CommandMsgType type) {
+    std::lock_guard lock(mutex_);
+    for (const CommandMsg& command : commands_)
+      if (command.type == type) return command;
+    return std::nullopt;
+  }
+
+ private:
+  const std::shared_ptr<MemoryLink> link_;
+  std::mutex mutex_;  // guards commands_
+  std::vector<CommandMsg> commands_;
 };
 
 /// One admitted viewer, and the thread that serves it.
@@ -34,7 +60,8 @@ class Viewer {
   using Channel = PreSessionChannels::Channel;
 
   Viewer() {
-    auto [host_end, viewer_end] = MemoryLink::Make();
+    auto [memory, viewer_end] = MemoryLink::Make();
+    host_end = std::make_shared<HostEnd>(memory);
     link = viewer_end;
     stream = std::make_shared<socket_stream_virtual>(TLV_ZEPAMSG, host_end, true);
   }
@@ -53,11 +80,9 @@ class Viewer {
   }
 
   CommandMsg Command(CommandMsgType type) {
-    CommandMsg command;
-    while (link->recv_tlv(TLV_CMD_S2C, &command, sizeof command, 10) == sizeof command)
-      if (command.type == type) return command;
-    ADD_FAILURE() << "no command " << type;
-    return {};
+    std::optional<CommandMsg> command;
+    EXPECT_TRUE(Eventually([&] { return (command = host_end->Command(type)).has_value(); }));
+    return command.value_or(CommandMsg());
   }
   void SendRecord(const Json& json, const std::string& data = "") {
     const std::string text = json.dump();
@@ -85,6 +110,7 @@ class Viewer {
     return Json::parse(text.c_str(), nullptr, false);
   }
 
+  std::shared_ptr<HostEnd> host_end;
   std::shared_ptr<MemoryLink> link;
   std::shared_ptr<socket_stream_virtual> stream;
   std::shared_ptr<Session> session;
@@ -99,15 +125,20 @@ class PreSessionTest : public testing::Test {
   PreSessionTest() {
     TestRuntimeDir();
     SessionMgr::Instance().SetExecutor(pool_);
+    SessionMgr::Instance().SetLinks(std::make_shared<Backend>());
   }
-  ~PreSessionTest() override { SessionMgr::Instance().SetExecutor(nullptr); }
+  ~PreSessionTest() override {
+    pool_->ForceStop(0);
+    pool_->Join();
+    SessionMgr::Instance().SetExecutor(nullptr);
+  }
 
   const std::shared_ptr<BoostAsio> pool_ = std::make_shared<BoostAsio>("SESSION", 1);
   std::mutex mutex_;  // guards lines_
   std::vector<std::string> lines_;
   std::atomic<bool> window_ = true;
   const std::shared_ptr<PreSession> channels_ = std::make_shared<PreSession>(PreSession::Links{
-      .controller = std::make_shared<Controller>(),
+      .controller = std::make_shared<TestLinks>(),
       .show_line =
           [this](const std::string& id, const std::string& user, const std::string& text) {
             std::lock_guard lock(mutex_);
@@ -136,13 +167,13 @@ TEST_F(PreSessionTest, ChatCarriesLinesBothWays) {
     return lines_ == std::vector<std::string>{"5Annhi"};
   }));
   channels_->SendChatMessage(5, "yo");
+  const std::string line = ItemHeader(ITEM_CHAT, 67) + "yo" + '\0';
   std::string received;
-  while (received.find("yo") == std::string::npos) {
+  while (received.find(line) == std::string::npos) {
     DataChannelPacket packet;
     ASSERT_GT(ann.link->recv_tlv(TLV_DATA_S2C, packet.bytes().data(), packet.kSize, 10), 0);
     received.append(reinterpret_cast<const char*>(packet.data().data()), packet.data().size());
   }
-  EXPECT_NE(received.find(ItemHeader(ITEM_CHAT, 67) + "yo"), std::string::npos);
 
   window_ = false;
   say(eve, 2);

@@ -135,11 +135,10 @@ std::unique_ptr<PreSessionChannels::Channel> ChannelAdmission::AdmitFile(const S
     LogInfo(LOG_QMF, "[{}] System account/password verified", kTag);
     channel->session()->UpdateViewer([](ViewerInfo& info) { info.account.password.clear(); });
     *result = AUTH_OK;
-    return channel;
   } else {
     LogError(LOG_QMF, "[{}] System account/password verification failed!!", kTag);
   }
-  return nullptr;
+  return channel;  // also a refused one: the answer goes over its connection
 }
 
 int ChannelAdmission::AuthFileSession(const StreamPtr& stream, const ZEPA_MSG& request) {
@@ -147,7 +146,7 @@ int ChannelAdmission::AuthFileSession(const StreamPtr& stream, const ZEPA_MSG& r
   LogDebug(LOG_QMF, "[{}] AuthFileSession", kTag);
   int result = AUTH_ACCOUNT_REFUSED;
   const auto channel = AdmitFile(stream, request, &result);
-  if (!channel) {
+  if (result != AUTH_OK) {
     LogInfo(LOG_QMF, "[{}] Reject a viewer from file session{}", kTag,
             result == AUTH_NO_PASSWORD ? " for missing password" : "");
     SendChannelAck(stream, ACK_FILE_SESSION, result, "");

@@ -3,8 +3,11 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <openssl/ssl.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -51,6 +54,14 @@ void Require(bool condition, const char* what) {
   if (condition) return;
   fmt::print(stderr, "{} failed\n", what);
   exit(1);
+}
+
+/// The next link, without waiting for more to send.
+RelayPeer Accept(TestRelay& relay) {
+  RelayPeer peer = relay.Accept();
+  const int on = 1;
+  setsockopt(peer.fd(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+  return peer;
 }
 
 /// A file transfer channel of the host, served as the service does it.
@@ -257,7 +268,7 @@ void ServeCurl(RelayPeer peer, const std::string& directory) {
 }
 
 double Curl(TestRelay& relay, const std::string& directory, std::vector<std::string> arguments) {
-  auto server = std::async(std::launch::async, [&] { ServeCurl(relay.Accept(), directory); });
+  auto server = std::async(std::launch::async, [&] { ServeCurl(Accept(relay), directory); });
   arguments.insert(arguments.begin(), {"-sSk", "--http1.1", "-H", "Expect:"});
   return Seconds([&] {
     int status = 0;
@@ -304,6 +315,7 @@ void Measure(TestRelay& relay, Viewer& viewer, const Files& files) {
   row("to the viewer", down, curl_down);
   row("to the host", up, curl_up);
   fmt::print("ratio {} {:.2f}\n", files.name, (curl_down + curl_up) / (down + up));
+  fflush(stdout);
 }
 
 }  // namespace
@@ -315,7 +327,7 @@ int main() {
   info.port_ = relay.port();
   const auto connection = std::make_shared<RelayConnection>(info);
   auto connected = std::async(std::launch::async, [&] { return connection->Connect(); });
-  Viewer viewer(relay.Accept());
+  Viewer viewer(Accept(relay));
   Require(connected.get(), "connecting");
   connection->Start(true);
   const Host host(connection);
