@@ -22,6 +22,7 @@ constexpr char kTag[] = "RelayConnection";
 constexpr char kWebSocketPath[] = "/relay/websocket/";
 // The largest TLS record, so that one read gives what the relay sent as one piece.
 constexpr size_t kReadSize = 16384;
+constexpr size_t kWriteSize = 65536;  // of many frames
 
 }  // namespace
 
@@ -240,14 +241,36 @@ ssize_t RelayConnection::SendTlvData(TLV_TAG tag, const void* data, size_t size)
     return -1;
   }
   std::lock_guard lock(frame_mutex_);
-  frame_.resize(std::max(frame_.size(), kTlvHeaderSize + size));
-  frame_[0] = static_cast<std::byte>(tag);
-  frame_[1] = std::byte{0};
-  frame_[2] = static_cast<std::byte>(size & 0xff);
-  frame_[3] = static_cast<std::byte>(size >> 8);
-  std::memcpy(frame_.data() + kTlvHeaderSize, data, size);
-  if (!stream->Write(frame_.data(), kTlvHeaderSize + size, limits_.exchange)) return -1;
+  AddFrame(tag, static_cast<const std::byte*>(data), size);
+  return WriteFrames(*stream) ? static_cast<ssize_t>(size) : -1;
+}
+
+ssize_t RelayConnection::SendInFrames(TLV_TAG tag, const void* data, size_t size, size_t frame) {
+  // In a WebSocket each frame is a message.
+  if (web_socket()) return TlvLink::SendInFrames(tag, data, size, frame);
+  auto stream = this->stream();
+  if (!stream || !stream->IsOpen() || frame == 0 || frame > kTlvMaxPayload) return -1;
+  for (size_t at = 0; at < size;) {
+    std::lock_guard lock(frame_mutex_);  // others may send in between
+    for (; at < size && frames_.size() < kWriteSize; at += frame)
+      AddFrame(tag, static_cast<const std::byte*>(data) + at, std::min(frame, size - at));
+    if (!WriteFrames(*stream)) return -1;
+  }
   return static_cast<ssize_t>(size);
+}
+
+void RelayConnection::AddFrame(TLV_TAG tag, const std::byte* data, size_t size) {
+  const std::byte header[kTlvHeaderSize] = {static_cast<std::byte>(tag), std::byte{0},
+                                            static_cast<std::byte>(size & 0xff),
+                                            static_cast<std::byte>(size >> 8)};
+  frames_.insert(frames_.end(), header, header + sizeof header);
+  frames_.insert(frames_.end(), data, data + size);
+}
+
+bool RelayConnection::WriteFrames(ByteStream& stream) {
+  const bool written = stream.Write(frames_.data(), frames_.size(), limits_.exchange);
+  frames_.clear();
+  return written;
 }
 
 ssize_t RelayConnection::read_tlv(TLV_TAG tag, void* buffer, size_t size, bool peek, int timeout) {

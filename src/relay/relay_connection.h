@@ -73,6 +73,8 @@ class RelayConnection : public TlvLink, public std::enable_shared_from_this<Rela
   bool IsConnected() const override;
   void Close() override;
   ssize_t SendTlvData(TLV_TAG tag, const void* data, size_t size) override;
+  /// Writes many frames at once.
+  ssize_t SendInFrames(TLV_TAG tag, const void* data, size_t size, size_t frame) override;
   ssize_t recv_tlv(TLV_TAG tag, void* buffer, size_t size, int timeout) override;
   ssize_t peek_tlv(TLV_TAG tag, void* buffer, size_t size) override;
   ssize_t tlv_size(TLV_TAG tag) override;
@@ -112,8 +114,11 @@ class RelayConnection : public TlvLink, public std::enable_shared_from_this<Rela
   mutable std::mutex stream_mutex_;  // guards stream_
   std::shared_ptr<ByteStream> stream_;
 
-  std::mutex frame_mutex_;        // guards frame_, held while it is written
-  std::vector<std::byte> frame_;  // header and payload of the frame being sent
-  FrameCutter cutter_{true};      // the receiving thread's
+  void AddFrame(TLV_TAG tag, const std::byte* data, size_t size);
+  bool WriteFrames(ByteStream& stream);
+
+  std::mutex frame_mutex_;         // guards frames_, held while they are written
+  std::vector<std::byte> frames_;  // headers and payloads that are being sent
+  FrameCutter cutter_{true};       // the receiving thread's
   TlvBuffers tlv_buffers_;
 };

@@ -93,6 +93,12 @@ TEST_F(RelayConnectionTest, SetsUpAndCarriesFrames) {
   EXPECT_TRUE(peer.Receive(65539) == Frame(0x22, picture));
   EXPECT_EQ(connection->SendTlvData(TLV_VIDEO1, picture.data(), 65536), -1);
 
+  const std::string file(70000, 'f');
+  EXPECT_EQ(connection->SendInFrames(TLV_FILE, file.data(), file.size(), 30000), 70000);
+  EXPECT_TRUE(peer.Receive(70012) == Frame(0x31, file.substr(0, 30000)) +
+                                         Frame(0x31, file.substr(0, 30000)) +
+                                         Frame(0x31, file.substr(0, 10000)));
+
   const std::string frames = Frame(0x20, "request") + Frame(0x21, "input");
   peer.Send(frames.substr(0, 2));
   peer.Send(frames.substr(2, 11));

@@ -68,17 +68,14 @@ void CCloudFileStreamSendHandler::Run() {
 
 bool CCloudFileStreamSendHandler::Send(const Record& record) {
   const auto send = [&](const void* data, size_t size) {
-    if (stream_->send(data, size) == static_cast<ssize_t>(size)) return true;
+    if (stream_->send_in_frames(data, size, kMaxPiece) == static_cast<ssize_t>(size)) return true;
     LogError(LOG_QMF, "[FTC] Failed to send");
     return false;
   };
   // The text and the first bytes of the data share a frame.
   std::string first = record.head;
-  const size_t beside = std::min(record.data.size(), (kMaxPiece - first.size() % kMaxPiece));
+  const size_t beside = std::min(record.data.size(), kMaxPiece - first.size() % kMaxPiece);
   first.append(reinterpret_cast<const char*>(record.data.data()), beside);
-  for (size_t at = 0; at < first.size(); at += kMaxPiece)
-    if (!send(&first[at], std::min(kMaxPiece, first.size() - at))) return false;
-  for (size_t at = beside; at < record.data.size(); at += kMaxPiece)
-    if (!send(&record.data[at], std::min(kMaxPiece, record.data.size() - at))) return false;
-  return true;
+  return send(first.data(), first.size()) &&
+         send(record.data.data() + beside, record.data.size() - beside);
 }

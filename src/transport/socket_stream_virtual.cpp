@@ -46,6 +46,11 @@ ssize_t socket_stream_virtual::send(const void* data, size_t size) {
   return link && link->IsConnected() ? link->SendTlvData(tag_, data, size) : -1;
 }
 
+ssize_t socket_stream_virtual::send_in_frames(const void* data, size_t size, size_t frame) {
+  auto link = Current();
+  return link && link->IsConnected() ? link->SendInFrames(tag_, data, size, frame) : -1;
+}
+
 ssize_t socket_stream_virtual::send_tlv(TLV_TAG tag, const void* data, size_t size) {
   auto link = Current();
   if (link && link->IsConnected()) return link->SendTlvData(tag, data, size);

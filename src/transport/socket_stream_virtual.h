@@ -33,6 +33,8 @@ class socket_stream_virtual {
   TLV_TAG tag() const { return tag_; }
 
   ssize_t send(const void* data, size_t size);
+  /// See TlvLink::SendInFrames.
+  ssize_t send_in_frames(const void* data, size_t size, size_t frame);
   ssize_t send_tlv(TLV_TAG tag, const void* data, size_t size);
   /// Waits as TlvLink::recv_tlv does; -1 when not connected.
   ssize_t recv(void* buffer, size_t size, int timeout);

@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -20,6 +21,16 @@ class TlvLink {
   virtual void Close() = 0;
   /// Whole frames only: frames of different threads never mix.
   virtual ssize_t SendTlvData(TLV_TAG tag, const void* data, size_t size) = 0;
+  /// Any number of bytes, in frames of `frame` bytes, the last one with what is left.
+  virtual ssize_t SendInFrames(TLV_TAG tag, const void* data, size_t size, size_t frame) {
+    for (size_t at = 0; at < size; at += frame) {
+      const size_t next = std::min(frame, size - at);
+      if (SendTlvData(tag, static_cast<const std::byte*>(data) + at, next) !=
+          static_cast<ssize_t>(next))
+        return -1;
+    }
+    return static_cast<ssize_t>(size);
+  }
   /// Between 1 and `size` bytes. Waits while nothing is queued, `timeout` seconds (0: not at
   /// all, -1: without limit); 0 when the time ran out or the transport was closed meanwhile.
   virtual ssize_t recv_tlv(TLV_TAG tag, void* buffer, size_t size, int timeout) = 0;
