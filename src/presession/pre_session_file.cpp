@@ -53,6 +53,7 @@ PreSessionFile::PreSessionFile(const Stream& connection, const Json& viewer, boo
 void PreSessionFile::Run() {
   const ViewerInfo viewer = session()->viewer();
   session()->UpdateViewer([](ViewerInfo& info) { info.account = {}; });
+  if (viewer.account.user.empty()) return;  // that would stand for the desktop user
   browser_.InitWithUser(viewer.account.user, (viewer.feature_options & kHiddenFilesOption) != 0);
   StartCommands();
   // A request may still wait for its relay when the channel ends.
@@ -87,10 +88,10 @@ void PreSessionFile::Receive() {
 }
 
 void PreSessionFile::SetFileTransferControl(bool up, bool down) {
-  const int allowed =
+  transfers_.SetTransferControl(SessionTransfers::Allowed(up, down, session()->permission()));
+  const uint32_t directions =
       (up ? SessionTransfers::UPSTREAM : 0) | (down ? SessionTransfers::DOWNSTREAM : 0);
-  transfers_.SetTransferControl(allowed ? allowed : SessionTransfers::NEITHER);
-  SendCommand({.type = CMD_FILE_TRANSFER_CONTROL, .wparam = static_cast<uint32_t>(allowed)});
+  SendCommand({.type = CMD_FILE_TRANSFER_CONTROL, .wparam = directions});
   LogInfo(LOG_QMF, "[{}] [{}] Sent file transfer control up: {}, down: {}", tag_, id(), up, down);
 }
 

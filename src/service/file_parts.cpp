@@ -41,7 +41,7 @@ class CRemoteFTCHandler : public SessionTransfers {
                         },
                     .started = std::move(events.started),
                     .finished = std::move(events.finished),
-                    .desktop_upload = nullptr}),
+                    .desktop_upload = std::move(events.upload)}),
         requests_(std::make_shared<CCloudFileStreamHandler>(
             std::move(stream), [request = std::move(events.request)](std::string_view json) {
               request(std::string(json));

@@ -18,13 +18,18 @@ void CEnvironmentMgr::MakeTransfers() {
   const auto& make = services_.parts->transfers;
   if (!make) return;
   file_stream_ = std::make_shared<socket_stream_virtual>(TLV_FILE, client_stream_, false);
-  transfers_ = make(Context(), file_stream_,
-                    {.request = [this](const std::string& json) { OnFileStreamRequest(json); },
-                     .started = [this] { services_.idle->MarkFileTransfer(handle(), true); },
-                     .finished =
-                         [this](int64_t session_id, const FileTransferRecord& record) {
-                           OnFileTransferStatus(session_id, record);
-                         }});
+  transfers_ =
+      make(Context(), file_stream_,
+           {.request = [this](const std::string& json) { OnFileStreamRequest(json); },
+            .started = [this] { services_.idle->MarkFileTransfer(handle(), true); },
+            .finished =
+                [this](int64_t session_id, const FileTransferRecord& record) {
+                  OnFileTransferStatus(session_id, record);
+                },
+            .upload =
+                [this](const std::string& file_id, uint64_t size, const std::string& path) {
+                  if (drag_drop_) drag_drop_->OnUpload(file_id, size, path);
+                }});
   if (!transfers_) LogError(LOG_OBJ, "[{}] Remote FTC start failed", kTag);
 }
 

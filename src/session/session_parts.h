@@ -84,6 +84,11 @@ class SessionFiles : public SessionPart {
 class SessionTransfers : public SessionPart {
  public:
   enum Directions : int { NO_LIMIT = 0, UPSTREAM = 1, DOWNSTREAM = 2, NEITHER = 4 };
+  static int Allowed(bool up, bool down, const SessionPermission& permission) {
+    // Older back ends allow files as a whole and know no directions.
+    if (!up && !down) return permission.Test(PERMIT_FILE_TRANSFER) ? NO_LIMIT : NEITHER;
+    return (up ? UPSTREAM : 0) | (down ? DOWNSTREAM : 0);
+  }
   virtual void SetTransferControl(int directions) = 0;
   virtual bool AddAction(int64_t session_id, int channel, const std::string& request,
                          const void* data, size_t size) = 0;
@@ -93,6 +98,8 @@ struct TransferEvents {
   std::function<void(const std::string& json)> request;
   std::function<void()> started;
   std::function<void(int64_t session_id, const FileTransferRecord&)> finished;
+  /// See SessionDragDrop::OnUpload.
+  std::function<void(const std::string& file_id, uint64_t size, const std::string& path)> upload;
 };
 
 class SessionPrinter : public SessionPart {

@@ -39,12 +39,8 @@ void CEnvironmentMgr::EnableRemoteControl(bool on) {
 void CEnvironmentMgr::SendFileTransferControl(bool up, bool down) {
   env_->file_upstream_allowed_ = up;
   env_->file_downstream_allowed_ = down;
-  if (transfers_) {
-    // Older back ends allow files as a whole and know no directions.
-    const bool neither = !up && !down && !session()->permission().Test(PERMIT_FILE_TRANSFER);
-    transfers_->SetTransferControl(neither ? SessionTransfers::NEITHER
-                                           : static_cast<int>(DirectionBits(up, down)));
-  }
+  if (transfers_)
+    transfers_->SetTransferControl(SessionTransfers::Allowed(up, down, session()->permission()));
   const bool sent = SendState(CMD_FILE_TRANSFER_CONTROL, DirectionBits(up, down));
   LogInfo(LOG_OBJ,
           "[{}] Sent file transfer control enable upstream: {}, downstream: {}, success: {}", kTag,

@@ -18,7 +18,8 @@ namespace {
 constexpr char kTag[] = "FTC";
 constexpr uint64_t kMiB = 1 << 20;
 constexpr uint64_t kGiB = 1 << 30;
-constexpr int kHidden = 2;  // a bit of "attribute"
+constexpr size_t kBlocksAhead = 2;  // their checksums take longer than sending them
+constexpr int kHidden = 2;          // a bit of "attribute"
 
 uint64_t DivideUp(uint64_t size, uint64_t by) { return (size + by - 1) / by; }
 
@@ -109,21 +110,41 @@ std::string CCloudFileTaskDownload::FileResponse(bool allowed) const {
   return answer.Dump();
 }
 
-bool CCloudFileTaskDownload::ReadBlock(int64_t index, FileBlock* block) {
-  if (index < 0 || !file_) return false;
+CCloudFileTaskDownload::ReadResult CCloudFileTaskDownload::ReadBlock(int64_t index) const {
+  ReadResult block;
+  if (index < 0 || !file_) return block;
   const uint64_t offset = static_cast<uint64_t>(index) * layout_.block_size;
   const uint64_t size =
       std::min(layout_.block_size, static_cast<uint64_t>(status_.st_size) - offset);
-  block->resize(size, boost::container::default_init);
+  block.data.resize(size, boost::container::default_init);
   for (size_t done = 0; done < size;) {
     const ssize_t got =
-        pread(file_.get(), &(*block)[done], size - done, static_cast<off_t>(offset + done));
+        pread(file_.get(), &block.data[done], size - done, static_cast<off_t>(offset + done));
     if (got < 0 && errno == EINTR) continue;
-    if (got <= 0) return false;  // 0: the file has become shorter
+    if (got <= 0) return {};  // 0: the file has become shorter
     done += static_cast<size_t>(got);
   }
-  position_ = offset + size;
-  return true;
+  block.md5 = CalcMD5({block.data.data(), size});
+  return block;
+}
+
+CCloudFileTaskDownload::ReadResult CCloudFileTaskDownload::TakeBlock(int64_t index) {
+  ReadResult block;
+  if (index == next_ && !ahead_.empty()) {
+    block = ahead_.front().get();
+    ahead_.pop_front();
+  } else {
+    ahead_.clear();
+    block = ReadBlock(index);
+  }
+  const bool in_order = index == next_;
+  if (index >= 0) next_ = index + 1;
+  while (in_order && ahead_.size() < kBlocksAhead) {
+    const int64_t later = next_ + static_cast<int64_t>(ahead_.size());
+    if (later >= static_cast<int64_t>(layout_.count)) break;
+    ahead_.push_back(std::async(std::launch::async, [this, later] { return ReadBlock(later); }));
+  }
+  return block;
 }
 
 /// Gives up on files that do not get smaller.
@@ -146,12 +167,13 @@ CCloudFileTaskBase::Block CCloudFileTaskDownload::DownloadBlock(const std::strin
   Block block;
   FtcAnswer answer("downloadBlock");
   answer.Add("fileID", file_id_).Add("blockID", block_id);
-  if (ReadBlock(BlockIndex(block_id, layout_.count), &block.data)) {
-    answer.Add("md5", CalcMD5({block.data.data(), block.data.size()}));
+  ReadResult read = TakeBlock(BlockIndex(block_id, layout_.count));
+  block.data = std::move(read.data);
+  if (!read.md5.empty()) {
+    answer.Add("md5", read.md5);
     if (Compress(&block.data)) answer.Add("compressedType", kZlibBlocks);
   } else {
     LogError(LOG_QMF, "[{}] File [{}] request block [{}] error", kTag, file_name_, block_id);
-    block.data.clear();
     answer.Add("md5", "").Add("error", "Read file error.");
   }
   block.answer = answer.Dump();
@@ -159,8 +181,13 @@ CCloudFileTaskBase::Block CCloudFileTaskDownload::DownloadBlock(const std::strin
 }
 
 bool CCloudFileTaskDownload::CloseFile(std::string* /*error*/) {
-  file_.reset();
+  Discard();
   return true;
+}
+
+void CCloudFileTaskDownload::Discard() {
+  ahead_.clear();  // waits for them
+  file_.reset();
 }
 
 FileTransferRecord CCloudFileTaskDownload::Describe(bool complete) const {
@@ -169,5 +196,5 @@ FileTransferRecord CCloudFileTaskDownload::Describe(bool complete) const {
           .result = complete ? 1 : 2,
           .path = full_path_,
           .size = size,
-          .missing = complete ? 0 : size - position_};
+          .missing = complete ? 0 : size - std::min(size, next_ * layout_.block_size)};
 }

@@ -2,6 +2,9 @@
 
 #include <sys/stat.h>
 
+#include <deque>
+#include <future>
+
 #include "transfer/cloud_file_task.h"
 
 /// A file of this host for the viewer, which asks for each block in any order.
@@ -18,11 +21,17 @@ class CCloudFileTaskDownload : public CCloudFileTaskBase {
   std::string FileResponse(bool allowed) const override;
   Block DownloadBlock(const std::string& block_id) override;
   bool CloseFile(std::string* error) override;
-  void Discard() override { file_.reset(); }
+  void Discard() override;
   FileTransferRecord Describe(bool complete) const override;
 
  private:
-  bool ReadBlock(int64_t index, FileBlock* block);
+  struct ReadResult {
+    FileBlock data;
+    std::string md5;  // empty: it could not be read
+  };
+  ReadResult ReadBlock(int64_t index) const;
+  /// The block, and the next ones in the background if the viewer takes them in order.
+  ReadResult TakeBlock(int64_t index);
   bool Compress(FileBlock* block);
 
   std::string file_id_;
@@ -35,5 +44,6 @@ class CCloudFileTaskDownload : public CCloudFileTaskBase {
   UniqueFd file_;
   struct stat status_{};
   Layout layout_;
-  uint64_t position_ = 0;  // end of the last block that was read
+  int64_t next_ = 0;                           // after the last block that was taken
+  std::deque<std::future<ReadResult>> ahead_;  // from next_ on
 };

@@ -123,7 +123,7 @@ class Transfers : public testing::Test {
              EXPECT_EQ(session, 7);
              finished_.push_back(record);
            },
-       .desktop_upload = [this](const std::string& id, const std::string&, uint64_t,
+       .desktop_upload = [this](const std::string& id, uint64_t,
                                 const std::string&) { desktop_upload_ = id; }}};
   std::string raw_answer_;
 };

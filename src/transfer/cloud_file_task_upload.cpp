@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
+#include <future>
 
 #include "base/file_time.h"
 #include "base/logger.h"
@@ -19,6 +20,7 @@ namespace {
 
 constexpr char kTag[] = "FTC";
 constexpr uint64_t kMaxBlocks = 1 << 24;
+constexpr size_t kLargeBlock = 1 << 20;  // worth a thread for its checksum
 
 /// The last component of a relative path that does not lead upwards; else empty.
 std::string SafeName(const std::string& path) {
@@ -82,8 +84,7 @@ bool CCloudFileTaskUpload::ParseRequest(const FtcRequest& request) {
 }
 
 bool CCloudFileTaskUpload::Open(const UserAccount& user, std::string* error) {
-  if (ForDesktop() && desktop_upload_)
-    desktop_upload_(file_id_, file_name_, file_size_, full_path_);
+  if (ForDesktop() && desktop_upload_) desktop_upload_(file_id_, file_size_, full_path_);
   user_ = user;
   if (CreateTmpFile(error)) return true;
   LogError(LOG_QMF, "[{}] Failed to create file {}/{}: {}", kTag, directory_, file_id_, *error);
@@ -152,9 +153,11 @@ std::string CCloudFileTaskUpload::UploadBlock(const std::string& block_id,
         compress_ && compressed_type & kZlibBlocks && UncompressBlock(data, block_size_, &plain);
     data = {plain.data(), plain.size()};
   }
+  const auto mode = data.size() >= kLargeBlock ? std::launch::async : std::launch::deferred;
+  auto md5 = std::async(mode, [data] { return CalcMD5(data); });
   // Without "md5" the viewer sends the block again.
   if (valid && WriteBlock(index, data))
-    answer.Add("md5", CalcMD5(data));
+    answer.Add("md5", md5.get());
   else
     LogError(LOG_QMF, "[{}] File {} upload block {} refused", kTag, file_name_, block_id);
   return answer.Dump();

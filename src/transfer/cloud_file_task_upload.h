@@ -15,8 +15,8 @@
 class CCloudFileTaskUpload : public CCloudFileTaskBase {
  public:
   /// Told of a file for the desktop's file system before it is made there.
-  using DesktopUpload = std::function<void(const std::string& file_id, const std::string& file_name,
-                                           uint64_t size, const std::string& full_path)>;
+  using DesktopUpload =
+      std::function<void(const std::string& file_id, uint64_t size, const std::string& path)>;
 
   explicit CCloudFileTaskUpload(DesktopUpload desktop_upload)
       : desktop_upload_(std::move(desktop_upload)) {}

@@ -104,12 +104,12 @@ class Viewer {
     PutLe(record, data.size(), 4);
     record += json;
     record += data;
-    std::string frames;
-    for (size_t at = 0; at < record.size(); at += kTlvMaxPayload)
-      frames += Frame(TLV_FILE, record.substr(at, kTlvMaxPayload));
-    size_t written = 0;
-    Require(SSL_write_ex(peer_.session().get(), frames.data(), frames.size(), &written) == 1,
-            "sending");
+    for (size_t at = 0; at < record.size(); at += kTlvMaxPayload) {
+      const std::string frame = Frame(TLV_FILE, record.substr(at, kTlvMaxPayload));
+      size_t written = 0;
+      Require(SSL_write_ex(peer_.session().get(), frame.data(), frame.size(), &written) == 1,
+              "sending");
+    }
   }
   /// The next answer; its data goes into the file.
   std::string Receive(int file = -1, off_t offset = 0) {
