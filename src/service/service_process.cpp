@@ -28,6 +28,7 @@
 #include "session/desktop_parts.h"
 #include "sessiontable/session_mgr.h"
 #include "update/auto_update.h"
+#include "usb/remote_usb_manager.h"
 
 namespace {
 
@@ -126,6 +127,20 @@ PreSession::Links MakeChannelLinks(const Parts& parts, std::shared_ptr<Controlle
           }};
 }
 
+std::shared_ptr<UsbRedirection> MakeUsb(const std::weak_ptr<PreSession>& channels) {
+  return std::make_shared<CRemoteUSBManager>(
+      GLOBAL_ASIO,
+      CRemoteUSBManager::Links{
+          .has_session =
+              [](int64_t id) { return SessionMgr::Instance().FindSessionById(id) != nullptr; },
+          .send =
+              [channels](int channel, const std::string& json, const void* data, size_t size) {
+                const auto live = channels.lock();
+                const auto* bytes = static_cast<const std::byte*>(data);
+                return live && live->SendFTCData(channel, json, FileBlock(bytes, bytes + size));
+              }});
+}
+
 SessionParts MakeSessionParts(const std::shared_ptr<PrinterJob>& printer,
                               const std::shared_ptr<PreSession>& channels) {
   SessionParts parts = MakeDesktopParts();
@@ -156,7 +171,8 @@ ServiceProcess::ServiceProcess()
   parts_.controller = std::make_shared<CControlManager>(
       GLOBAL_ASIO, ControllerSetup{.links = links,
                                    .parts = MakeSessionParts(printer_, channels),
-                                   .channels = parts_.channels});
+                                   .channels = parts_.channels,
+                                   .usb = MakeUsb(channels)});
 
   backend_->SetLinks(MakeBackendLinks());
   backend_->access_token_changed_.connect(

@@ -187,6 +187,8 @@ void CRemoteUSBManager::DetachSessionDevices(int64_t session_id) {
 
 void CRemoteUSBManager::OnDisconnected() {
   LogDebug(LOG_QMF, "[{}] Disconnected from QMUsb", kTag);
+  if (const auto link = connection(); !link || !link->connected())
+    init_state_ = InitState::Unknown;  // unless there is a new program already
   Devices lost;
   {
     std::lock_guard lock(devices_mutex_);

@@ -184,7 +184,10 @@ void CRemoteUSBManager::OnSocketData(SocketConnection*, uint8_t type, const void
   }
 }
 
-void CRemoteUSBManager::OnSocketError(SocketConnection*, int) { OnDisconnected(); }
+void CRemoteUSBManager::OnSocketError(SocketConnection* connection, int) {
+  connection->Close();
+  OnDisconnected();
+}
 
 void CRemoteUSBManager::HandleReply(const Json& reply) {
   const Json& code = JsonMember(reply, "result");
