@@ -27,9 +27,9 @@ def run(program, *arguments):
                           check=True).stdout
 
 
-def table(program):
+def table(*command):
     """Rows of a benchmark: (name, value), and its ratios."""
-    lines = run(program).splitlines()
+    lines = run(*command).splitlines()
     return ([line.split("\t") for line in lines if "\t" in line],
             [line for line in lines if line.startswith("ratio ")])
 
@@ -45,6 +45,12 @@ def throughput(build):
                      f"{result['bytes_per_second'] / 1e6:.0f} MB/s"))
         ratios.append(f"ratio tls_{size} {result['ratio']:.2f}")
     return rows, ratios
+
+
+def files(build):
+    """File transfers. Their files lie in memory if it has room, or the disk would be measured."""
+    place = "/dev/shm" if shutil.disk_usage("/dev/shm").free > 4 << 30 else tempfile.gettempdir()
+    return table("env", f"TMPDIR={place}", build / "src/transfer/transfer_benchmark")
 
 
 def service(stage):
@@ -100,8 +106,7 @@ def service(stage):
 def main():
     stage, build = map(pathlib.Path, sys.argv[1:3])
     rows, ratios = table(build / "src/media/media_benchmark")
-    for part in (throughput(build), table(build / "src/transfer/transfer_benchmark"),
-                 (service(stage), [])):
+    for part in (throughput(build), files(build), (service(stage), [])):
         rows += part[0]
         ratios += part[1]
     for name, value in rows:
