@@ -75,6 +75,8 @@ void PrinterJob::PostCheck(bool restart) {
 }
 
 void PrinterJob::CheckState(bool restart) {
+  std::lock_guard lock(lifecycle_mutex_);  // first: an older look must not undo a newer one
+  if (over_) return;
   const Sessions sessions = GetSessions();
   const bool wanted = std::any_of(sessions.begin(), sessions.end(),
                                   [](const auto& session) { return session->enabled(); });
@@ -82,8 +84,6 @@ void PrinterJob::CheckState(bool restart) {
   if (wanted && !ready)
     LogDebug(LOG_QMF, "[{}] The current user session still doesn't support remote print", kTag);
 
-  std::lock_guard lock(lifecycle_mutex_);
-  if (over_) return;
   if (ready && running_ && !restart) return;
   Stop();
   if (!sessions.empty() && !std::exchange(used_, true))
