@@ -4,8 +4,10 @@ Usage: session_test.py PROGRAM_DIR BUILD_DIR [unittest arguments]
 """
 
 import json
+import os
 import pathlib
 import shutil
+import signal
 import struct
 import sys
 import time
@@ -16,6 +18,7 @@ from machine import Desktop, enter_namespaces, wait_for
 from scene import CLOCK, TERMINAL, Scene
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
+import screencast  # noqa: E402
 from backend import SILENT  # noqa: E402
 from recording import Recording  # noqa: E402
 from relay import LinkClosed  # noqa: E402
@@ -271,6 +274,30 @@ class Daemon(SessionTest, unittest.TestCase):
         cookie.symlink_to(secret)
         self.open().end()
         self.assertEqual(secret.read_text(), "of root")
+
+    def test_wayland_desktop(self):
+        tools = self.host.dir / "tools"
+        tools.mkdir()
+        screencast.install(self.host.dir, tools)
+        path = self.host.environment["PATH"]
+        self.host.environment["PATH"] = f"{tools}:{path}"
+        self.addCleanup(self.configure)
+        self.addCleanup(self.host.environment.update, PATH=path)
+        self.addCleanup(self.scene.desktop.activate)
+        self.scene.desktop.activate(kind="wayland")
+        self.configure()
+        session = self.open()
+        recording = self.see(session)
+        self.type(session, "wayland")
+        first = screencast.pid()
+        os.killpg(first, signal.SIGKILL)
+        self.assertTrue(wait_for(lambda: screencast.pid() != first, 20), "no new program")
+
+        def is_fresh():
+            recording.take(0)
+            return recording.delays(*CLOCK)[-1] < 1000
+        self.assertTrue(wait_for(is_fresh, 20), "the picture stands still")
+        session.end()
 
     def test_accounts_of_the_computer(self):
         self.configure(ReqPassword=24)

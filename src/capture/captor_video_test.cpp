@@ -1,6 +1,10 @@
 // Captor, filter and screen manager together on real X servers, with a small encoder that
 // converts each frame and keeps the planes.
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <condition_variable>
 #include <deque>
@@ -8,9 +12,11 @@
 #include <functional>
 #include <thread>
 
+#include "base/byte_reader.h"
 #include "base/process.h"
 #include "base/registry.h"
 #include "base/test_dir.h"
+#include "capture/captor_video_wayland.h"
 #include "capture/captor_video_x11.h"
 #include "capture/screen_mgr.h"
 #include "capture/testing/x_server.h"
@@ -178,8 +184,9 @@ class CaptorTest : public testing::Test {
     env_->current_size_ = env_->initial_size_ = {1024, 768};  // the viewer's, unlike the screen's
   }
 
+  template <typename Captor = CaptorVideoX11>
   TestEncoder& StartCaptor(uint32_t index = 0, bool cursor = false) {
-    auto captor = std::make_shared<CaptorVideoX11>(nullptr);
+    auto captor = std::make_shared<Captor>(nullptr);
     captor->Bind(env_, index, cursor);
     encoders_.push_back(std::make_shared<TestEncoder>(captor.get()));
     captor->Connect("VideoReconfig", encoders_.back().get());
@@ -201,7 +208,7 @@ class CaptorTest : public testing::Test {
   std::shared_ptr<CEnvData> env_;
   std::shared_ptr<MemoryLink> viewer_;
   std::vector<std::shared_ptr<TestEncoder>> encoders_;
-  std::vector<std::shared_ptr<CaptorVideoX11>> captors_;
+  std::vector<std::shared_ptr<ScreenCaptor>> captors_;
 };
 
 TEST_F(CaptorTest, PictureIsTrueInEverySizeDepthAndColourSpace) {
@@ -436,6 +443,104 @@ TEST_F(CaptorTest, EachMonitorHasItsOwnStream) {
   EXPECT_EQ(right_picture->display_id, 2);
   EXPECT_TRUE(Shows(*left_picture, 1000, 500, 0xC00000));
   EXPECT_TRUE(Shows(*right_picture, 1000, 500, 0x0000C0));
+}
+
+/// An object as the screencast program writes them, which any number of times replaces the last.
+class ShmObject {
+ public:
+  ShmObject(std::string name, const std::string& bytes) : name_(std::move(name)) {
+    shm_unlink(name_.c_str());
+    fd_ = UniqueFd(shm_open(name_.c_str(), O_RDWR | O_CREAT | O_EXCL, 0600));
+    EXPECT_EQ(write(fd_.get(), bytes.data(), bytes.size()), static_cast<ssize_t>(bytes.size()));
+  }
+  ~ShmObject() { shm_unlink(name_.c_str()); }
+  int fd() const { return fd_.get(); }
+
+  static std::string Frame(uint32_t width, uint32_t height, uint32_t colour) {
+    std::string bytes(9, '\0');
+    PutLe(bytes, width, 4);
+    PutLe(bytes, height, 4);
+    bytes.resize(33);
+    PutLe(bytes, width * 4, 4);
+    PutLe(bytes, width * height * 4, 4);
+    bytes.resize(44);
+    for (uint32_t i = 0; i < width * height; ++i) PutLe(bytes, colour, 4);
+    return bytes;
+  }
+
+ private:
+  const std::string name_;
+  UniqueFd fd_;
+};
+
+TEST_F(CaptorTest, WaylandPictureOutlivesItsWriter) {
+  constexpr char kName[] = "/quillmere_monitor_screen";
+  shm_unlink(kName);  // of a run that died
+  auto server = XServer::Virtual(640, 480);
+  StartScreen();
+  auto& encoder = StartCaptor<CaptorVideoWayland>();
+  SendToken(0x12340000);
+  EXPECT_FALSE(encoder.Next([](auto&) { return true; }, 1s));
+  const std::function<void(int)> faults[] = {
+      [](int fd) { EXPECT_EQ(ftruncate(fd, 5000), 0); },                    // shrinks it
+      [](int fd) { EXPECT_EQ(ftruncate(fd, 0), 0); },                       // to nothing
+      [](int fd) { EXPECT_EQ(pwrite(fd, "\1", 1, 0), 1); },                 // abandons it
+      [](int fd) { EXPECT_EQ(pwrite(fd, "\1", 1, 9), 1); },                 // lies about the width
+      [](int fd) { EXPECT_EQ(pwrite(fd, "\xFF\xFF\xFF\x7F", 4, 33), 4); },  // about the stride
+      [](int fd) { EXPECT_EQ(pwrite(fd, "\0\0\0\0", 4, 37), 4); }};         // about the size
+  uint32_t colour = 0x204080;
+  for (const auto& fault : faults) {
+    SCOPED_TRACE(colour);
+    // One that is larger than the monitor, too.
+    const ShmObject frames(kName, ShmObject::Frame(colour & 0x10 ? 700 : 640, 480, colour));
+    const auto picture = encoder.Next();
+    ASSERT_TRUE(picture);
+    EXPECT_TRUE(Shows(*picture, 639, 479, colour));
+    fault(frames.fd());
+    SendToken(0x12340000);
+    colour += 0x100810;
+  }
+}
+
+TEST_F(CaptorTest, WaylandPointerShapesReachTheViewerOnce) {
+  auto server = XServer::Dummy(1);  // its monitor has another name than the test's before
+  StartScreen();
+  struct Shape {
+    int width, height, hot_x;
+    uint64_t length;
+    bool operator==(const Shape&) const = default;
+  };
+  std::mutex mutex;
+  std::vector<Shape> shapes;
+  const boost::signals2::scoped_connection connection =
+      ScreenMgr::Instance()->cursor_signal_.connect(
+          [&](auto width, auto height, auto hot_x, auto, auto, uint64_t length, const uint32_t*) {
+            std::lock_guard lock(mutex);
+            shapes.push_back({width, height, hot_x, length});
+          });
+  const auto cursor = [](int monitor, int serial, float scale, int width, uint32_t size) {
+    std::string bytes;
+    for (uint64_t number : {monitor, 0, 0, serial, 0, 10, 10}) PutLe(bytes, number, 4);
+    bytes.append(reinterpret_cast<const char*>(&scale), 4);
+    for (uint64_t number : {0, width, 32, 0, width * 4}) PutLe(bytes, number, 4);
+    PutLe(bytes, size, 4);
+    return bytes + std::string(64 * 32 * 4, '\x7F');
+  };
+  const ShmObject frames("/quillmere_monitor_DUMMY0", ShmObject::Frame(1920, 1080, 0));
+  const ShmObject shape("/quillmere_cursor", cursor(1, 1, 2, 64, 64 * 32 * 4));
+  auto& encoder = StartCaptor<CaptorVideoWayland>();
+  ASSERT_TRUE(Fetch(encoder));
+  for (const std::string& bytes : {cursor(1, 1, 1, 64, 64 * 32 * 4),       // no new serial
+                                   cursor(2, 2, 1, 64, 64 * 32 * 4),       // of another monitor
+                                   cursor(1, 3, 1, 1 << 28, 64 * 32 * 4),  // lies
+                                   cursor(1, 4, 1, 64, ~0u), cursor(1, 5, 0, 64, 64 * 32 * 4),
+                                   cursor(1, 6, 1, 64, 64 * 32 * 4)}) {
+    ASSERT_EQ(pwrite(shape.fd(), bytes.data(), bytes.size(), 0),
+              static_cast<ssize_t>(bytes.size()));
+    ASSERT_TRUE(Fetch(encoder));
+  }
+  std::lock_guard lock(mutex);
+  EXPECT_EQ(shapes, (std::vector<Shape>{{32, 16, 5, 32 * 16 * 4}, {64, 32, 10, 64 * 32 * 4}}));
 }
 
 TEST_F(CaptorTest, StopsWhileItWaitsForTheViewer) {

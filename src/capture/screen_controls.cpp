@@ -6,6 +6,7 @@
 #include "base/logger.h"
 #include "base/registry.h"
 #include "capture/screen_mgr.h"
+#include "screencast/portal_manager.h"
 
 namespace {
 
@@ -18,6 +19,7 @@ constexpr char kSavedModeKey[] = "SavedMonitorMode";
 constexpr auto kBlankInterval = 10s;
 constexpr auto kLockInterval = 60s;
 constexpr auto kGiveBackRetry = 2s;
+constexpr auto kPortalRestore = 500ms;  // for the program to do so, before it is ended
 constexpr double kWantedRate = 60;
 
 }  // namespace
@@ -59,8 +61,10 @@ bool ScreenMgr::SetMonitorResolution(uint32_t width, uint32_t height, bool neare
   }
   if (monitor.width == width && monitor.height == height) return false;
   if (GetOwner().wayland) {
-    LogError(LOG_QMF, "[{}] Failed to send portal cmd: no portal mgr", kTag);
-    return false;
+    if (!SetPortalResolution(monitor.name, width, height, nearest)) return false;
+    saved_mode_.set_mode = monitor.mode;  // any but 0: what it is going to be is not known yet
+    Post(&ScreenMgr::RefreshMonitors);
+    return true;
   }
   const uint32_t wanted_width = width, wanted_height = height;
   const uint32_t mode = FindOutputMode(&width, &height, nearest);
@@ -123,7 +127,25 @@ void ScreenMgr::RestoreMonitorResolution() {
   ForgetSavedMode();
 }
 
+void ScreenMgr::RestorePortalMode() {
+  for (const MonitorInfo& monitor : GetMonitorList()) {
+    if (monitor.output_name != saved_mode_.monitor || monitor.mode == saved_mode_.mode) continue;
+    const auto modes = xcb_.get_mode_table();
+    const auto mode = modes.find(saved_mode_.mode);
+    const auto portal = Portal();
+    if (mode == modes.end() || !portal) return;
+    LogInfo(LOG_QMF, "[{}] Restoring monitor {}'s resolution to {}x{}", kTag, monitor.name,
+            mode->second.width, mode->second.height);
+    portal->SendStop();
+    SetPortalResolution(monitor.name, mode->second.width, mode->second.height, false,
+                        mode->second.refresh_rate);
+    std::this_thread::sleep_for(kPortalRestore);
+    return;
+  }
+}
+
 void ScreenMgr::RestoreMode() {
+  if (GetOwner().wayland) return RestorePortalMode();
   const std::vector<MonitorInfo> monitors = GetMonitorList();
   for (uint32_t i = 0; i < monitors.size(); ++i) {
     const MonitorInfo& monitor = monitors[i];
@@ -211,8 +233,3 @@ void ScreenMgr::ReleaseDevices(bool grab_again) {
 }
 
 void ScreenMgr::GrabDevices() { input_lock_.Grab(); }
-
-bool ScreenMgr::SetPortalShowCursor(bool) {
-  LogError(LOG_QMF, "[{}] Failed to send portal cmd: no portal mgr", kTag);
-  return false;
-}

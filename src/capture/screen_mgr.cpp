@@ -25,6 +25,7 @@ constexpr auto kFreshPause = 30s;        // a change of user older than this is 
 constexpr int kReconnectAttempts = 120;  // one a second
 constexpr auto kMonitorUpdateDelay = 1s;
 constexpr auto kClipboardDelay = 150ms;
+constexpr auto kPortalDelay = 3s;  // the desktop of a user who has just come is still starting
 constexpr auto kFarewell = 500ms;  // to a display whose user leaves
 
 struct CurrentScreen {
@@ -69,7 +70,8 @@ ScreenMgr::ScreenMgr(std::shared_ptr<BoostAsio> pool, bool multi_window_supporte
       blank_screen_timer_(*pool_),
       lock_kbms_timer_(*pool_),
       selection_timer_(*pool_),
-      farewell_timer_(*pool_) {
+      farewell_timer_(*pool_),
+      portal_timer_(*pool_) {
   bool connected = ConnectXServer();
   if (!connected) {
     ActiveSessionMonitor::Instance().DisconnectX();
@@ -228,6 +230,7 @@ void ScreenMgr::Start() {
         if (auto self = weak.lock()) self->OnActiveUserChanged(uid);
       });
   SelectEvents();
+  if (GetOwner().wayland) Post(&ScreenMgr::StartPortal);
   const uint32_t uid = ActiveSessionMonitor::Instance().ActiveUid();
   if (uid != GetOwner().uid) OnActiveUserChanged(uid);  // since the connect
   thread_ = std::thread(&ScreenMgr::Run, weak_from_this());
@@ -248,9 +251,11 @@ void ScreenMgr::Stop() {
   monitor_update_timer_.Cancel();
   blank_screen_timer_.Cancel();
   lock_kbms_timer_.Cancel();
+  portal_timer_.Cancel();
   input_lock_.Close();
   SetBlankScreen(false);
   RestoreMonitorResolution();
+  ReplacePortal(nullptr);
   xcb_.disconnect();
 }
 
@@ -360,6 +365,7 @@ void ScreenMgr::OnActiveUserChanged(uint32_t uid) {
 }
 
 void ScreenMgr::Pause() {
+  portal_failures_ = 0;
   if (paused_.exchange(true)) return;
   LogInfo(LOG_QMF, "[{}] Pausing...", kTag);
   if (!xcb_.has_error()) Call(Hooks().display_pauses);
@@ -373,6 +379,7 @@ void ScreenMgr::Pause() {
 bool ScreenMgr::ReconnectXServer() {
   LogInfo(LOG_QMF, "[{}] Continue with UID = {}", kTag, GetOwner().uid);
   SetBlankScreen(false);  // the former user may come back when nobody can reach his display
+  ReplacePortal(nullptr);
   bool connected = false;
   for (int i = 0; i < kReconnectAttempts && !connected; ++i) {
     if (!Sleep(1s)) return false;
@@ -394,6 +401,7 @@ bool ScreenMgr::ReconnectXServer() {
     if (pause_time_ != connected_pause_) return true;
     paused_ = false;
   }
+  if (GetOwner().wayland) Arm(portal_timer_, kPortalDelay, &ScreenMgr::StartPortal);
   Arm(blank_screen_timer_, 0ms, &ScreenMgr::OnBlankScreenTimer);
   return true;
 }

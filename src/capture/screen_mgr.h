@@ -23,6 +23,8 @@
 #include "datachannel/item_channel.h"
 #include "desktop/session.h"
 
+class PortalManager;
+
 /// What the screen manager needs from the parts above it. ServiceProcess fills it before it makes
 /// the first ScreenMgr; whatever is empty does not exist. None is called with a lock held.
 struct ScreenHooks {
@@ -135,8 +137,11 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   void OnLockKbmsTimer();
   void ReleaseDevices(bool grab_again);
 
-  /// Whether pictures carry the pointer. False: no screencast program that could be told.
+  // A Wayland desktop is filmed by a program of its own.
+  /// Whether its pictures carry the pointer. False: there is no program that could be told.
   bool SetPortalShowCursor(bool show);
+  /// Whether what X programs draw is enlarged by the monitor's integer factor.
+  bool DesktopScalesLegacyApps() const;
 
  private:
   using Task = void (ScreenMgr::*)();
@@ -178,17 +183,34 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
     bool greeter;
     bool wayland;
   };
+  // The screencast program; nothing of this exists on an X11 desktop.
+  std::shared_ptr<PortalManager> Portal() const;
+  /// The same, with a log line when there is none.
+  std::shared_ptr<PortalManager> PortalOrComplain() const;
+  /// The former program ends.
+  void ReplacePortal(std::shared_ptr<PortalManager> portal);
+  void StartPortal();
+  void OnPortalLayout();
+  void OnPortalFailure();
+  /// `restored_rate`: of the user's own mode; 0 for a viewer's wish.
+  bool SetPortalResolution(const std::string& output, uint32_t width, uint32_t height, bool nearest,
+                           double restored_rate = 0);
+  /// The sizes that the compositor uses in place of those of its X server.
+  void ApplyPortalLayout(std::vector<MonitorInfo>* monitors) const;
+
   /// Whose desktop this is.
   Owner GetOwner() const;
   void SendMonitorInfo(int32_t session, const ItemChannel& channel, const std::string& json);
   /// The entry that viewers chose; in multi-window mode the one that stands for all.
   bool GetWatchedEntry(MonitorInfo* monitor) const;
+  bool ChooseMonitor(int32_t id);
 
   // Building the list; the callers hold control_mutex_.
   bool RebuildMonitors(int* change);
   void AddVirtualMonitor(std::vector<MonitorInfo>* monitors);
   void AddAllMonitors(std::vector<MonitorInfo>* monitors);
   void RestoreMode();
+  void RestorePortalMode();
   void StoreSavedMode();
   void LoadSavedMode();
   void ForgetSavedMode();
@@ -252,6 +274,11 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   std::atomic<uint32_t> client_active_id_ = 1;
   std::atomic<bool> remote_control_ = true;
 
+  mutable std::mutex portal_mutex_;  // guards portal_
+  std::shared_ptr<PortalManager> portal_;
+  std::atomic<int> portal_failures_ = 0;  // since the last change of user
+  std::atomic<bool> portal_show_cursor_ = true;
+
   std::mutex wake_mutex_;  // with wake_: ends sleeps when stop_ is set
   std::condition_variable wake_;
   boost::signals2::scoped_connection user_changed_;
@@ -262,6 +289,7 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   Timer lock_kbms_timer_;
   Timer selection_timer_;
   Timer farewell_timer_;
+  Timer portal_timer_;
 };
 
 /// The factor by which the source fits into the target, or with `fill` covers it.

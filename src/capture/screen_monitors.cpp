@@ -5,6 +5,7 @@
 #include "base/json.h"
 #include "base/logger.h"
 #include "capture/screen_mgr.h"
+#include "screencast/portal_manager.h"
 
 namespace {
 
@@ -61,6 +62,7 @@ bool ScreenMgr::RebuildMonitors(int* change) {
     return false;
   }
   std::vector<MonitorInfo> monitors = xcb_.update_outputs();
+  ApplyPortalLayout(&monitors);
   const size_t physical = monitors.size();
   if (physical == 0) AddVirtualMonitor(&monitors);
   for (MonitorInfo& monitor : monitors) {
@@ -196,6 +198,12 @@ int32_t ScreenMgr::GetActiveMonitorId() const {
 }
 
 bool ScreenMgr::SetActiveMonitorWithId(int32_t id) {
+  if (!ChooseMonitor(id)) return false;
+  if (const auto portal = Portal()) portal->SendSwitchMonitor(id);
+  return true;
+}
+
+bool ScreenMgr::ChooseMonitor(int32_t id) {
   std::lock_guard lock(monitor_mutex_);
   const auto found = FindMonitor(id);
   if (!found || *found == active_monitor_) return false;

@@ -128,6 +128,7 @@ void CInput::Handle(const ControlMsg& message) {
     std::this_thread::sleep_for(kNoMonitorPause);
     return;
   }
+  AdaptMonitor(&monitor_);
   monitor_id_ = monitor_.id;
 
   switch (message.type) {

@@ -53,6 +53,9 @@ class CInput : public CBaseObj, public CBaseThread {
  protected:
   void Run() override;
 
+  /// Where the desktop counts in other pixels than the viewer's picture: makes up for it.
+  virtual void AdaptMonitor(MonitorInfo*) const {}
+
  private:
   void WaitForDisplay();
   /// The bytes of one whole message, or what the failed receive returned.

@@ -21,6 +21,7 @@
 #include "base/test_eventually.h"
 #include "capture/screen_mgr.h"
 #include "capture/testing/x_server.h"
+#include "input/input_xwayland.h"
 #include "input/xkb_common.h"
 #include "transport/socket_stream_virtual.h"
 #include "transport/testing/memory_link.h"
@@ -391,6 +392,27 @@ TEST_F(InputTest, PointerReachesEveryEdge) {
   EXPECT_EQ(pointer.Move(1, 0, monitor), (PointerPosition{2001, 491}));
   EXPECT_EQ(pointer.Move(-32768, 32767, monitor), (PointerPosition{1920, 1023}));
   EXPECT_EQ(pointer.Move(20, -1, monitor), (PointerPosition{1930, 1022}));
+}
+
+TEST(InputXWayland, PositionsFollowTheCompositorsScale) {
+  struct Case {
+    int factor;
+    float fraction;
+    bool scales_legacy_apps;
+    uint32_t packed;
+    PointerPosition screen;
+  };
+  for (const Case& c : {Case{1, 1.5f, false, 900, {700, 0}}, Case{2, 1, true, 300, {700, 0}},
+                        Case{2, 0, false, 300, {400, 0}}, Case{2, 1, true, 9999, {2099, 0}}}) {
+    MonitorInfo monitor;
+    monitor.x = 100;
+    monitor.width = monitor.height = 1000;
+    monitor.border = {.scale_x = 1, .scale_y = 1};
+    monitor.scale_factor = c.factor;
+    monitor.fractal_scale_factor = c.fraction;
+    InputXWayland::Adapt(&monitor, c.scales_legacy_apps);
+    EXPECT_EQ(ToScreen(c.packed, monitor), c.screen) << c.packed;
+  }
 }
 
 TEST_F(InputTest, MouseActsOnTheActiveMonitor) {

@@ -103,7 +103,8 @@ void CEncoderVideo::ReportEnd(int result) {
     SendSignal("VideoEncError", &error, true);
     return;
   }
-  if (encoder_index_ != 0) return;  // a session goes on without a further monitor
+  // A session goes on without a further monitor, and with the encoder that replaces this one.
+  if (encoder_index_ != 0 || stop_requested()) return;
   ObjEvent exit{.type = E_EXIT, .arg = result};
   SendSignal("Exit", &exit, true);
 }

@@ -1,6 +1,7 @@
 #include "media/media_factory.h"
 
 #include "base/logger.h"
+#include "capture/captor_video_wayland.h"
 #include "capture/captor_video_x11.h"
 #include "media/captor_audio_pulse.h"
 #include "media/encoder_audio.h"
@@ -29,8 +30,14 @@ std::shared_ptr<CaptorAudio> MediaFactory::CreateAudioCaptor(CaptorKind kind) {
 }
 
 std::shared_ptr<CaptorVideo> MediaFactory::CreateVideoCaptor(CaptorKind kind) {
-  if (kind == CAPTOR_VIDEO_X11) return std::make_shared<CaptorVideoX11>(nullptr);
-  return NotFound("captor", kind);
+  switch (kind) {
+    case CAPTOR_VIDEO_X11:
+      return std::make_shared<CaptorVideoX11>(nullptr);
+    case CAPTOR_VIDEO_WAYLAND:
+      return std::make_shared<CaptorVideoWayland>(nullptr);
+    default:
+      return NotFound("captor", kind);
+  }
 }
 
 std::shared_ptr<CEncoderAudio> MediaFactory::CreateAudioEncoder(EncoderKind kind) {

@@ -19,7 +19,7 @@ enum CaptorKind : int {
   CAPTOR_AUDIO_DUMMY = 0,
   CAPTOR_AUDIO_PULSE = 1,
   CAPTOR_VIDEO_X11 = 2,
-  CAPTOR_VIDEO_WAYLAND = 3,  // not made yet
+  CAPTOR_VIDEO_WAYLAND = 3,
 };
 
 /// Makes captors and encoders by kind: new objects without a parent, not initialised. Null for

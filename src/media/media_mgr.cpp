@@ -20,6 +20,12 @@ constexpr char kTag[] = "Media";
 constexpr int kJoinLimit = 3000;  // ms
 constexpr std::chrono::milliseconds kMonitorsSettle(400);
 
+/// What can capture the active user's desktop.
+CaptorKind WantedCaptor() {
+  const auto session = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
+  return session.session_type == "wayland" ? CAPTOR_VIDEO_WAYLAND : CAPTOR_VIDEO_X11;
+}
+
 }  // namespace
 
 void CMediaMgr::VideoChain::Start() const {
@@ -130,6 +136,9 @@ void CMediaMgr::HandleEvent(const ObjEvent* event) {
     case E_VIDEO_CURSOR_BLENDING:
       show_cursor_ = event->flag != 0;
       LogInfo(LOG_QMF, "[{}] E_VIDEO_CURSOR_BLENDING = {}", kTag, show_cursor_.load());
+      if (const auto screen = ScreenMgr::Instance();
+          screen && WantedCaptor() == CAPTOR_VIDEO_WAYLAND)
+        screen->SetPortalShowCursor(show_cursor_);
       for (const VideoChain& chain : Chains()) chain.captor->SetCursorBlending(show_cursor_);
       break;
     case E_VIDEO_BITRATE:
@@ -166,8 +175,10 @@ void CMediaMgr::ConfigMonitors() {
   std::vector<VideoChain> chains = Chains();
   LogDebug(LOG_QMF, "[{}] Config number of monitors from {} to {}", kTag, chains.size(), count);
 
-  // Surplus chains end before their configurations do.
-  for (; chains.size() > count; chains.pop_back()) {
+  // Surplus chains end before their configurations do. After a change of user all may have to: the
+  // login screen is often of another kind than the desktop.
+  const bool fit = !chains.empty() && chains.front().kind == WantedCaptor();
+  for (; chains.size() > (fit ? count : 0); chains.pop_back()) {
     chains.back().Stop();
     LogInfo(LOG_OBJ, "[{}] Stopped video chain {}", kTag, chains.size() - 1);
   }
@@ -196,9 +207,7 @@ void CMediaMgr::ConfigMonitors() {
 }
 
 std::optional<CMediaMgr::VideoChain> CMediaMgr::CreateVideoChain(uint32_t index) {
-  const auto session = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
-  const CaptorKind kind =
-      session.session_type == "wayland" ? CAPTOR_VIDEO_WAYLAND : CAPTOR_VIDEO_X11;
+  const CaptorKind kind = WantedCaptor();
   auto captor = MediaFactory::CreateVideoCaptor(kind);
   if (!captor) return {};
   captor->Bind(env_data_, index, show_cursor_);
@@ -219,7 +228,7 @@ std::optional<CMediaMgr::VideoChain> CMediaMgr::CreateVideoChain(uint32_t index)
   encoder->SetSink(sink_.get());
   LogInfo(LOG_OBJ, "[{}] Using video captor {} and encoder {} for monitor {}", kTag, int{kind},
           static_cast<int>(encoder_kind()), index);
-  return VideoChain{captor, encoder};
+  return VideoChain{kind, captor, encoder};
 }
 
 std::shared_ptr<CEncoderVideo> CMediaMgr::CreateVideoEncoder(uint32_t index) {
@@ -260,6 +269,11 @@ void CMediaMgr::ReplaceEncoders() {
 std::vector<CMediaMgr::VideoChain> CMediaMgr::Chains() const {
   std::lock_guard lock(chains_mutex_);
   return chains_;
+}
+
+int CMediaMgr::GetCaptorKind() const {
+  const auto chains = Chains();
+  return chains.empty() ? 0 : chains.front().kind;
 }
 
 std::optional<bool> CMediaMgr::GetCursorBlendingCap() const {

@@ -44,6 +44,8 @@ class CMediaMgr : public CBaseObj, private CBaseThread {
 
   /// Whether the pointer can be drawn into the picture; none without a picture.
   std::optional<bool> GetCursorBlendingCap() const;
+  /// A CaptorKind, 0 without a picture.
+  int GetCaptorKind() const;
   /// How many frames the viewer may be behind: 3 or 6.
   int GetFpsClass() const;
   EncoderKind encoder_kind() const { return encoder_choice_.kind(); }
@@ -51,6 +53,7 @@ class CMediaMgr : public CBaseObj, private CBaseThread {
 
  private:
   struct VideoChain {
+    CaptorKind kind;
     std::shared_ptr<CaptorVideo> captor;
     std::shared_ptr<CEncoderVideo> encoder;
 

@@ -1,7 +1,9 @@
 #include "session/desktop_parts.h"
 
 #include "datachannel/data_ch_receiver.h"
+#include "desktop/active_session_monitor.h"
 #include "input/input.h"
+#include "input/input_xwayland.h"
 #include "media/media_mgr.h"
 #include "media/mic_mgr.h"
 
@@ -10,10 +12,14 @@ namespace {
 constexpr int kJoinLimit = 3000;  // ms
 constexpr auto kKeyHold = std::chrono::milliseconds(10);
 
+bool OnWayland() {
+  return Systemd::ActiveSessionMonitor::Instance().GetActiveSession().session_type == "wayland";
+}
+
 class InputPart : public SessionInput {
  public:
   explicit InputPart(const SessionContext& context)
-      : input_(std::make_shared<CInput>(context.session, context.pool, context.env, kKeyHold)) {}
+      : input_(OnWayland() ? MakeInput<InputXWayland>(context) : MakeInput<CInput>(context)) {}
 
   bool Init() { return input_->Init() == 0; }
   bool Start() override { return input_->CBaseThread::Start() == 0; }
@@ -35,6 +41,11 @@ class InputPart : public SessionInput {
   }
 
  private:
+  template <typename Input>
+  static std::shared_ptr<CInput> MakeInput(const SessionContext& context) {
+    return std::make_shared<Input>(context.session, context.pool, context.env, kKeyHold);
+  }
+
   const std::shared_ptr<CInput> input_;
 };
 
@@ -57,7 +68,7 @@ class MediaPart : public SessionMedia {
   MediaStatus status() const override {
     const bool picture = media_->GetCursorBlendingCap().has_value();
     return {.show_cursor = media_->IsShowCursor(),
-            .captor_type = picture ? CAPTOR_VIDEO_X11 : 0,
+            .captor_type = media_->GetCaptorKind(),
             .encoder_type = picture ? media_->encoder_kind() : 0,
             .fps_class = media_->GetFpsClass()};
   }
