@@ -73,13 +73,15 @@ class TestEncoder : public CMMObj {
     filter_.SetSource(this);
     thread_ = std::thread([this] { Run(); });
   }
-  ~TestEncoder() override {
+  ~TestEncoder() override { Stop(); }
+  /// Before it is released: its own thread may hold the last reference for a moment.
+  void Stop() {
     {
       std::lock_guard lock(mutex_);
       stop_ = true;
     }
     changed_.notify_all();
-    thread_.join();
+    if (thread_.joinable()) thread_.join();
   }
 
   void EventToSink(MediaPkg*) override {}
@@ -166,6 +168,7 @@ class CaptorTest : public testing::Test {
   }
   void TearDown() override {
     viewer_->Close();
+    for (const auto& encoder : encoders_) encoder->Stop();
     encoders_.clear();
     captors_.clear();
     ScreenMgr::SetInstance(nullptr);
@@ -239,6 +242,7 @@ TEST_F(CaptorTest, PictureIsTrueInEverySizeDepthAndColourSpace) {
     EXPECT_EQ(encoder.configurations(), 1);
     EXPECT_EQ(Fetch(encoder)->type, c.profile == 3 ? 16 : 0);
     viewer_->Close();
+    for (const auto& encoder : encoders_) encoder->Stop();
     encoders_.clear();
     captors_.clear();
     ScreenMgr::SetInstance(nullptr);
