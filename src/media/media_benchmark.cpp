@@ -4,7 +4,9 @@
 // Both run in turns, so that they share whatever else the machine does. Then it measures the time
 // from a changed pixel to the first byte of the picture that shows it. Prints "name TAB value"
 // lines, and "ratio NAME VALUE".
+#include <fcntl.h>
 #include <signal.h>
+#include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -21,13 +23,18 @@
 #include <sstream>
 #include <thread>
 
+#include "base/byte_reader.h"
 #include "base/process.h"
 #include "base/registry.h"
 #include "base/test_dir.h"
+#include "capture/captor_video.h"
 #include "capture/screen_mgr.h"
 #include "capture/testing/x_server.h"
+#include "media/encoder_video.h"
 #include "media/media_mgr.h"
 #include "media/testing/viewer.h"
+#include "media/transport_sink.h"
+#include "screencast/shared_memory.h"
 #include "transport/socket_stream_virtual.h"
 
 namespace {
@@ -88,6 +95,39 @@ double ProcessCpuMs(pid_t pid) {
   }
 }
 
+/// Shows the same movement as the screencast program of a Wayland desktop does, until it is killed.
+/// Stops once it is ready.
+[[noreturn]] void FilmDesktop(const std::string& display) {
+  Xcb xcb;
+  xcb.connect(display.c_str());
+  const size_t row = kWidth * 4, size = row * kHeight;
+  // A page of two screens, which scrolls past.
+  std::string page;
+  for (int i = 0; i < 2; ++i) {
+    const auto image = xcb.get_image(XCB_IMAGE_FORMAT_Z_PIXMAP, 0, 0, kWidth, kHeight, ~0u);
+    if (!image) _exit(1);
+    page.append(reinterpret_cast<const char*>(xcb_get_image_data(image.get())), size);
+    std::this_thread::sleep_for(1s);  // it has moved on
+  }
+  std::string header(9, '\0');
+  PutLe(header, kWidth, 4);
+  PutLe(header, kHeight, 4);
+  header.resize(33);
+  PutLe(header, row, 4);
+  PutLe(header, size, 4);
+  header.resize(ShmFrameHeader::kSize);
+  const std::string name = ShmFrameHeader::ObjectName("screen");
+  shm_unlink(name.c_str());
+  const int object = shm_open(name.c_str(), O_RDWR | O_CREAT, 0600);
+  if (write(object, header.data(), header.size()) < 0) _exit(1);
+  raise(SIGSTOP);  // until it is wanted
+  for (size_t line = 0;; line = (line + 1) % kHeight) {
+    const auto next = Clock::now() + 4ms;
+    if (pwrite(object, &page[line * row], size, ShmFrameHeader::kSize) < 0) _exit(1);
+    std::this_thread::sleep_until(next);
+  }
+}
+
 /// Takes pictures as fast as they come and pays at once.
 class InstantViewer : public TlvLink {
  public:
@@ -130,8 +170,8 @@ class InstantViewer : public TlvLink {
   size_t missing_ = 0;  // of the present picture
 };
 
-struct Session {
-  explicit Session(uint16_t fps, bool keep = false) {
+struct X11Session {
+  explicit X11Session(uint16_t fps, bool keep = false) {
     viewer->keep = keep;
     env->video_stream_ = std::make_shared<socket_stream_virtual>(TLV_VIDEO1, viewer, true);
     env->audio_stream_ =
@@ -140,11 +180,38 @@ struct Session {
     if (media->Init() != 0) exit(1);
     media->Start();
   }
-  ~Session() { media->Stop(); }
+  ~X11Session() { media->Stop(); }
 
   std::shared_ptr<InstantViewer> viewer = std::make_shared<InstantViewer>();
   std::shared_ptr<CEnvData> env = std::make_shared<CEnvData>(Xcb::ProbeScreen());
   std::shared_ptr<CMediaMgr> media = std::make_shared<CMediaMgr>(nullptr, env);
+};
+
+/// The chain that a session has on a Wayland desktop, which this machine isn't.
+struct WaylandSession {
+  explicit WaylandSession(uint16_t fps) {
+    env->video_stream_ = std::make_shared<socket_stream_virtual>(
+        TLV_VIDEO1, std::make_shared<InstantViewer>(), true);
+    env->SetFps(fps, fps, 0);
+    captor->Bind(env, 0, false);
+    encoder->Bind(env, 0);
+    captor->Connect("VideoReconfig", encoder.get());
+    captor->SetSink(encoder.get());
+    encoder->SetSource(captor.get());
+    encoder->SetSink(sink.get());
+    if (captor->Init() != 0 || encoder->Init() != 0) exit(1);
+    encoder->Start();
+    captor->Start();
+  }
+  ~WaylandSession() {
+    encoder->Stop();
+    captor->Stop();
+  }
+
+  std::shared_ptr<CEnvData> env = std::make_shared<CEnvData>(Xcb::ProbeScreen());
+  std::shared_ptr<CTransportSink> sink = std::make_shared<CTransportSink>(nullptr, env);
+  std::shared_ptr<CaptorVideo> captor = MediaFactory::CreateVideoCaptor(CAPTOR_VIDEO_WAYLAND);
+  std::shared_ptr<CEncoderVideo> encoder = MediaFactory::CreateVideoEncoder(ENCODER_VIDEO_X264);
 };
 
 struct Sample {
@@ -164,8 +231,9 @@ struct Sample {
 
 double NowMs() { return Milliseconds(Clock::now().time_since_epoch()).count(); }
 
+template <typename AnySession>
 Sample MeasureChain() {
-  Session session(kUnthrottled);
+  AnySession session(kUnthrottled);
   const auto now = [&] {
     return Sample{session.env->GetVideoCfg(0).packets, NowMs(), ProcessCpuMs(getpid())};
   };
@@ -244,7 +312,7 @@ bool SameSettings(const std::string& display) {
 
   std::string ours;
   {
-    Session session(kUnthrottled, true);
+    X11Session session(kUnthrottled, true);
     std::this_thread::sleep_for(500ms);
     session.media->Stop();
     if (session.viewer->arrivals.empty()) return false;
@@ -266,7 +334,7 @@ std::vector<double> MeasureDelay(XServer& server, uint16_t fps) {
   };
   paint(0);
   {
-    Session session(fps, true);
+    X11Session session(fps, true);
     std::this_thread::sleep_for(kWarmUp);
     std::mt19937 random(2);
     for (int i = 1; i <= kMarkerChanges; ++i) {
@@ -301,6 +369,12 @@ int main() {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     MoveDesktop(server->display());
   }
+  const pid_t film = fork();
+  if (film == 0) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    FilmDesktop(server->display());
+  }
+  waitpid(film, nullptr, WUNTRACED);
   GLOBAL_ASIO = std::make_shared<BoostAsio>("asio", 2);
   ScreenMgr::SetInstance(std::make_shared<ScreenMgr>(GLOBAL_ASIO, false));
   ScreenMgr::Instance()->Start();
@@ -308,13 +382,18 @@ int main() {
   if (SameSettings(server->display())) {
     Sample chain, ffmpeg;
     for (int i = 0; i < kRounds; ++i) {
-      chain += MeasureChain();
+      chain += MeasureChain<X11Session>();
       ffmpeg += MeasureFfmpeg(server->display());
     }
     printf("pictures per second\t%.1f\n", chain.Fps());
     printf("  ffmpeg\t%.1f\n", ffmpeg.Fps());
     printf("CPU time per picture\t%.2f ms\n", chain.CpuPerFrame());
     printf("  ffmpeg\t%.2f ms\n", ffmpeg.CpuPerFrame());
+    kill(film, SIGCONT);
+    const Sample wayland = MeasureChain<WaylandSession>();
+    kill(film, SIGSTOP);
+    printf("Wayland, pictures per second\t%.1f\n", wayland.Fps());
+    printf("  CPU time per picture\t%.2f ms\n", wayland.CpuPerFrame());
     printf("ratio frames %.2f\n", chain.Fps() / ffmpeg.Fps());
     printf("ratio cpu %.2f\n", chain.CpuPerFrame() / ffmpeg.CpuPerFrame());
 
@@ -335,7 +414,10 @@ int main() {
   }
   ScreenMgr::SetInstance(nullptr);
   GLOBAL_ASIO.reset();
-  kill(movement, SIGKILL);
-  waitpid(movement, nullptr, 0);
+  for (pid_t pid : {movement, film}) {
+    kill(pid, SIGKILL);
+    waitpid(pid, nullptr, 0);
+  }
+  shm_unlink(ShmFrameHeader::ObjectName("screen").c_str());
   return result;
 }
