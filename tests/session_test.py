@@ -297,6 +297,12 @@ class Daemon(SessionTest, unittest.TestCase):
             recording.take(0)
             return recording.delays(*CLOCK)[-1] < 1000
         self.assertTrue(wait_for(is_fresh, 20), "the picture stands still")
+        os.killpg(screencast.pid(), signal.SIGSTOP)
+        session.frame()
+        self.type(session, "hanging")
+        session.end()
+        session = self.open()  # with a program of its own
+        self.see(session)
         session.end()
 
     def test_accounts_of_the_computer(self):
