@@ -7,15 +7,18 @@ import json
 import os
 import pathlib
 import shutil
+import struct
+import subprocess
 import sys
 import unittest
 
-from machine import Desktop, enter_namespaces, wait_for
+from machine import Desktop, enter_namespaces, log_in, wait_for
 from scene import Scene
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
 from files import (  # noqa: E402
-    DONE, QUERY_FOLDER, QUERY_ROOT, FileChannel, browse, folder, receive, recv_line, send_line)
+    DELETE, DONE, FILE_OPERATION, NEW_FOLDER, NOT_AVAILABLE, QUERY_FOLDER, QUERY_ROOT, FileChannel,
+    browse, folder, operation, read_listing, receive, recv_line, send_line)
 from viewer import CMD_S2C, COMMANDS, DATA_CHANNEL, Link, Viewer, proof  # noqa: E402
 
 PROGRAM_DIR, BUILD_DIR = map(pathlib.Path, sys.argv[1:3])
@@ -100,6 +103,48 @@ class FilesTest(unittest.TestCase):
         session.link.close()
         self.assertTrue(wait_for(lambda: sorted(os.listdir(self.desktop.home)) == before))
         self.assertEqual(target.read_bytes(), content)
+
+    def test_browsing_beside_a_remote_session(self):
+        home = os.fsencode(self.desktop.home) + b"/browsed"
+        os.mkdir(home)
+        names = [name.encode() for name in ODD_NAMES] + [b"\xff\xfe"]
+        for name in names + [b"root's"]:
+            with open(home + b"/" + name, "wb") as file:
+                os.fchmod(file.fileno(), 0o600)
+        os.mkfifo(home + b"/fifo")
+        subprocess.run(["chown", "-R", "ann", home], check=True)
+        os.chown(home + b"/root's", 0, 0)
+
+        session = Viewer(self.cloud.relay).open(COMMANDS | DATA_CHANNEL)
+        self.addCleanup(session.link.close)
+        packets = receive(session.link)
+
+        def ask(kind, arguments, wanted=None):
+            return browse(packets, session.link, kind, arguments, wanted)
+
+        self.assertTrue(wait_for(  # once the permission is here
+            lambda: ask(QUERY_ROOT, b"", "ROOT")[0] == DONE))
+        result, items = ask(QUERY_FOLDER, folder(home), "INFO")
+        self.assertEqual(result, DONE)
+        self.assertEqual(read_listing(items).keys(), set(names))
+        self.assertTrue(any(name.startswith("ICN.DAT") for name in items), items.keys())
+        self.assertNotEqual(ask(QUERY_FOLDER, folder(b"/root"), "INFO")[0], DONE)
+
+        ask(QUERY_FOLDER, folder(home), "INFO")
+        numbers = read_listing(items)
+        self.assertEqual(ask(FILE_OPERATION, operation(NEW_FOLDER, b"new\0")), (DONE, {}))
+        self.assertEqual(os.stat(home + b"/new").st_uid, self.desktop.user.pw_uid)
+        for name in names:
+            number = struct.pack("<H", numbers[name])
+            self.assertEqual(ask(FILE_OPERATION, operation(DELETE, number, count=1))[0], DONE)
+        self.assertEqual(set(os.listdir(home)), {b"new", b"fifo", b"root's"})
+
+        # Nobody's files are shown at the login screen.
+        self.addCleanup(self.desktop.activate)
+        log_in("door", 65534, session_class="greeter")
+        self.assertTrue(wait_for(lambda: ask(QUERY_ROOT, b"", "ROOT")[0] == NOT_AVAILABLE))
+        self.desktop.activate()
+        self.assertTrue(wait_for(lambda: ask(QUERY_ROOT, b"", "ROOT")[0] == DONE))
 
     def test_a_file_session(self):
         account = {"osAcct": "ann", "featureOp": "80010"}

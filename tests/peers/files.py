@@ -6,13 +6,15 @@ import hashlib
 import itertools
 import json
 import operator
+import os
 import struct
 import zlib
 
 from viewer import DATA_C2S, DATA_S2C, FILE, Link
 
-QUERY_ROOT, QUERY_FOLDER = 17, 18
-DONE = 0xFFFF
+QUERY_ROOT, QUERY_FOLDER, FILE_OPERATION = 17, 18, 20
+DELETE, NEW_FOLDER = 1, 5
+DONE, NOT_AVAILABLE = 0xFFFF, 0xFFFE
 ITEM_CHAT = 0xFA
 
 stamps = itertools.count(1)  # of the viewer's packets
@@ -61,8 +63,8 @@ def receive(link):
 
 
 def browse(packets, link, kind, arguments, wanted):
-    """Asks the file browser: its result, and the items up to the one whose name begins so. They
-    may overtake each other."""
+    """Asks the file browser: its result, and the items up to the one whose name begins so, if any.
+    They may overtake each other."""
     link.send(DATA_C2S, make_packet(kind, next(stamps), 1, 1, arguments))
     result, items = None, {}
     for name, content in packets:
@@ -70,7 +72,8 @@ def browse(packets, link, kind, arguments, wanted):
             result = content
         elif isinstance(name, str):
             items[name] = content
-        if result is not None and (result != DONE or any(n.startswith(wanted) for n in items)):
+        if result is not None and (
+                result != DONE or not wanted or any(n.startswith(wanted) for n in items)):
             return result, items
 
 
@@ -89,7 +92,25 @@ def recv_line(link):
 
 
 def folder(path):
-    return b"\x02".ljust(12, b"\0") + path.encode() + b"\0"
+    """Arguments of QUERY_FOLDER."""
+    return b"\x02".ljust(12, b"\0") + os.fsencode(path) + b"\0"
+
+
+def operation(command, rest, count=0):
+    """Arguments of FILE_OPERATION."""
+    return struct.pack("<3H10x", command, 0, count) + rest
+
+
+def read_listing(items):
+    """The number of each file in the listing of a folder."""
+    listing, = (content for name, content in items.items() if name.startswith("INFO.DAT"))
+    at = listing.index(b"\0", 70) + 1
+    numbers = {}
+    while at < len(listing):
+        end = listing.index(b"\0", at + 28)
+        numbers[listing[at + 28:end]], = struct.unpack_from("<H", listing, at)
+        at = end + 1
+    return numbers
 
 
 class FileChannel:
