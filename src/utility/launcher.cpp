@@ -16,13 +16,16 @@
 namespace {
 
 constexpr char kBusName[] = "com.quillmere.streamer.KIV";
+// What desktops have or can install under one name; script/stage-kiv brings the rest.
 constexpr char kDebianPackages[] =
     "apt update;apt install -y bash-completion curl lshw util-linux uuid x11-xserver-utils "
     "libatomic1 libfuse2 libgtk-3-0 libxcb1 libxcb-util1 libxcb-xfixes0 libxcb-xkb1 libxcb-randr0 "
-    "libxcb-keysyms1 libxcb-xtest0 libxcb-shm0 libxcb-screensaver0";
+    "libxcb-keysyms1 libxcb-xtest0 libxcb-shm0 libxcb-screensaver0 libxcb-damage0 libxcb-xinput0 "
+    "libxkbcommon-x11-0 libpulse0 libopus0 pulseaudio-utils";
 constexpr char kOtherPackages[] =
     "yum -y install NetworkManager bash-completion curl gtk3 lshw uuid util-linux xcb-util "
-    "xcb-util-keysyms xorg-x11-server-utils libatomic libxcb --skip-broken";
+    "xcb-util-keysyms xorg-x11-server-utils libatomic libxcb libxkbcommon-x11 pulseaudio-libs opus "
+    "pulseaudio-utils --skip-broken";
 
 /// Runs a program on this terminal. Its exit status, or -1.
 int RunHere(const std::string& program, const std::vector<std::string>& arguments) {
@@ -59,10 +62,13 @@ bool InstallLibraries(const std::string& program, const std::vector<std::string>
     LogInfo(LOG_OBJ, "[{}] {}", kTag, line);
     fprintf(stderr, "%s\n", line.c_str());
   }
-  if (Dialogue("--question", "Would you like to install dependencies to launch?") != 0)
-    return false;
   const bool debian = System("grep -q -i -E \"(ubuntu|debian)\" /etc/os-release") == 0;
-  return RunHere("pkexec", {"bash", "-c", debian ? kDebianPackages : kOtherPackages}) == 0;
+  const char* installation = debian ? kDebianPackages : kOtherPackages;
+  if (Dialogue("--question", "Would you like to install dependencies to launch?") != 0) {
+    fprintf(stderr, "As root this installs them: %s\n", installation);
+    return false;
+  }
+  return RunHere("pkexec", {"bash", "-c", installation}) == 0;
 }
 
 /// What keeps the service from running in this session; empty when nothing does.
