@@ -94,6 +94,7 @@ void CRemoteUSBManager::OnAttached(const std::string& hardware_id, int result) {
                       hardware_id);
     }
     channel = device->second.channel;
+    device->second.attached = true;
     if (result < 0) devices_.erase(device);
   }
   LogInfo(LOG_QMF,
@@ -113,6 +114,7 @@ bool CRemoteUSBManager::DetachUSBDevice(const std::string& hardware_id, int chan
     std::lock_guard lock(devices_mutex_);
     const auto device = devices_.find(hardware_id);
     if (device == devices_.end() || device->second.channel != channel) return false;
+    device->second.detaching = true;
   }
   SendCommand(CMD_DETACH, hardware_id);
   return true;
@@ -121,6 +123,12 @@ bool CRemoteUSBManager::DetachUSBDevice(const std::string& hardware_id, int chan
 void CRemoteUSBManager::OnDetached(const std::string& hardware_id, int result) {
   LogInfo(LOG_QMF, "[{}] [VHCI] RETURN_VHCI_DETACH, HW ID = {}, result = {} ({})", kTag,
           hardware_id, result, ResultName(result));
+  {
+    // One that is only being attached came after the detached one, from another session maybe.
+    std::lock_guard lock(devices_mutex_);
+    const auto device = devices_.find(hardware_id);
+    if (device == devices_.end() || !(device->second.attached || device->second.detaching)) return;
+  }
   RemoveHardwareID(hardware_id);
 }
 

@@ -75,6 +75,8 @@ class CRemoteUSBManager : public UsbRedirection,
     int channel = 0;
     int64_t session_id = 0;
     bool detach_seen = false;  // it may be attached again
+    bool attached = false;
+    bool detaching = false;  // its viewer has asked for that
   };
   using Devices = std::map<std::string, Device>;  // by hardware id
 
