@@ -99,6 +99,9 @@ TEST_F(OneToManyTest, ReportsEveryOrderOnce) {
                               {"data", nullptr}}));
 
   // The same order over the other road, and after a restart.
+  commands["action_executable_linux"]["default_credential"] = Consent("17", Sha256(script), 9);
+  commands["action_executable_linux"]["command_url"] = Url("a.sh") + "&again";
+  commands["action_file_linux"]["files"][0]["file_url"] = Url("f") + "&again";
   service_->HandleAction(commands);
   Restart();
   service_->HandleAction(commands);

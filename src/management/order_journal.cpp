@@ -26,6 +26,17 @@ std::string Digest(const std::string& text) {
   return result;
 }
 
+/// What the order does. Each delivery may have its credentials encrypted and its addresses signed
+/// anew; files go by their checksums.
+Json Content(Json order) {
+  for (const char* member : {"password", "default_credential", "command_url", "upload_log"})
+    order.erase(member);
+  if (const auto files = order.find("files"); files != order.end() && files->is_array())
+    for (Json& file : *files)
+      if (file.is_object()) file.erase("file_url");
+  return order;
+}
+
 bool WriteAll(const std::string& path, const std::string& text) {
   const UniqueFd file(
       open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600));
@@ -57,7 +68,7 @@ OrderJournal::Entry* OrderJournal::Find(const Json& report) {
 }
 
 bool OrderJournal::Begin(const Json& report, const Json& order) {
-  const std::string digest = Digest(order.dump());
+  const std::string digest = Digest(Content(order).dump());
   std::lock_guard lock(mutex_);
   if (Entry* entry = Find(report)) {
     if (!entry->delivered || entry->order == digest) return false;
