@@ -132,7 +132,7 @@ void RemoveDir(const std::string& path) {
 }
 
 /// Starts the installation and returns; nobody waits for it.
-void Install(const std::string& package, const std::string& version, const std::string& work_dir) {
+bool Install(const std::string& package, const std::string& version, const std::string& work_dir) {
   SystemFull("systemctl", {"reset-failed", kUnit});  // or its name could not be used again
   const std::string script =
       fmt::format("{} -y install {}; rm -rf {}; systemctl start QMStreamer.service",
@@ -143,6 +143,7 @@ void Install(const std::string& package, const std::string& version, const std::
   const int status = SystemFull(
       "systemd-run", {fmt::format("--unit={}", kUnit), "env", "LANG=C", "/bin/sh", "-c", script});
   if (status != 0) LogError(LOG_QMF, "[{}] systemd-run failed: {}", kTag, status);
+  return status == 0;
 }
 
 /// True while the unit is at work: what will come of it is not known then.
@@ -179,6 +180,10 @@ bool AutoUpdate::MayUpdate(const Conditions& conditions, int& reason) {
   if (links_.active_sessions() != 0) {
     LogInfo(LOG_QMF, "[{}] Auto update skip by insession!", kTag);
     reason = UPDATE_IN_SESSION;
+    return false;
+  }
+  if (Installing()) {
+    LogInfo(LOG_QMF, "[{}] An update is being installed already", kTag);
     return false;
   }
   if (!conditions.if_due) return true;
@@ -268,7 +273,7 @@ void AutoUpdate::InstallWhenIdle(const std::string& package, UpdateResult result
     return Refuse(result, UPDATE_IN_SESSION);
   }
   result.Save();
-  Install(package, result.target_version, directory);
+  if (!Install(package, result.target_version, directory)) RemoveDir(directory);
 }
 
 std::string AutoUpdate::CreateWorkDir(uint32_t uid) {

@@ -26,7 +26,8 @@ const fs::path& Machine() {
         {"systemd-run", "shift\n\"$@\" > /dev/null 2>&1 &\n"},
         {"apt", "cp \"$3\" \"$place/installed\"\n"}};
     for (const auto& [name, script] : programs) {
-      std::ofstream(root / name) << "#!/bin/sh\nplace=" << root.string() << "\necho " << name
+      std::ofstream(root / name) << "#!/bin/sh\nplace=" << root.string()
+                                 << "\n[ \"$1\" = show ] || echo " << name
                                  << " \"$@\" >> \"$place/calls\"\n"
                                  << script;
       fs::permissions(root / name, fs::perms(0755));
@@ -141,6 +142,8 @@ TEST_F(AutoUpdateTest, InstallsWhatTheBackEndOffersAndReportsItAfterwards) {
   std::ofstream(Machine() / "state") << "active\n";
   update_.ReportUpdateResult();
   EXPECT_EQ(Reported(), 0);
+  update_.CheckAndDownload(true, true, false);  // ordered once more
+  EXPECT_TRUE(Requests().empty());
   fs::remove(Machine() / "state");
   update_.ReportUpdateResult();
   EXPECT_EQ(Reported(), 202);
