@@ -114,6 +114,14 @@ class Windows(unittest.TestCase):
         self.wait_for_window("")
         self.x("key", "Return")
         self.assertEqual(pipe.recv(), (CHAT_CLOSED, b"17"))
+
+        # A line of a remote session that ended while this program started.
+        pipe.send(CHAT_LINE, texts("5", "Bob", "too late"), cmd_id=1)
+        self.wait_for_window("Closed")
+        self.x("key", "alt+F4")
+        self.wait_for_window("")
+        self.x("key", "Return")
+        self.assertTrue(wait_for(lambda: not self.x("search", "--name", "Closed").stdout))
         program.terminate()
         self.assertEqual(pipe.recv(), (CHAT_EXIT, b""))
         self.assertEqual(program.wait(10), 0)

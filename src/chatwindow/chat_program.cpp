@@ -63,6 +63,8 @@ void ChatProgram::ShowLine(bool in_session, const std::string& id, const std::st
   const auto found = chats_.find(id);
   const Chat& chat = found != chats_.end() ? found->second : Open(in_session, id, user);
   (in_session && shared_gui_ ? shared_gui_ : chat.gui)->ShowRemoteLine(id, user, line);
+  // Nobody will say that a session is over which ended before this program was up.
+  if (in_session && !session_ids_.contains(id)) CloseChat(id);
 }
 
 ChatProgram::Chat& ChatProgram::Open(bool in_session, const std::string& id,
@@ -125,11 +127,11 @@ void ChatProgram::Forget(const ChatGui* gui) {
 
 void ChatProgram::OnProperty(const std::string& name) {
   if (name == "RemoteSessionIds") {
-    const auto ids = status_->GetNumbers("RemoteSessionIds");
-    const std::set<int64_t> old =
-        std::exchange(session_ids_, std::set<int64_t>(ids.begin(), ids.end()));
-    for (const int64_t id : old)
-      if (!session_ids_.contains(id)) CloseChat(std::to_string(id));
+    const std::set<std::string> old = std::exchange(session_ids_, {});
+    for (const int64_t id : status_->GetNumbers("RemoteSessionIds"))
+      session_ids_.insert(std::to_string(id));
+    for (const std::string& id : old)
+      if (!session_ids_.contains(id)) CloseChat(id);
   } else if (name == "ChatSessionId") {
     const std::string old = std::exchange(chat_session_id_, status_->GetText("ChatSessionId"));
     if (chat_session_id_.empty()) CloseChat(old);

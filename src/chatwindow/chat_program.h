@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
@@ -50,6 +49,6 @@ class ChatProgram {
   ServiceLink link_;
   std::map<std::string, Chat> chats_;    // by session id
   std::shared_ptr<ChatGui> shared_gui_;  // null while no chat inside a session is open
-  std::set<int64_t> session_ids_;        // as the service last published them
+  std::set<std::string> session_ids_;    // as the service last published them
   std::string chat_session_id_;
 };
