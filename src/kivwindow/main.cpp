@@ -90,6 +90,7 @@ class Program {
         gateway_window_.Hide();
         return ShowConnected();
       case QMFEAT_NOTIFY_BE_SERVER_SHARE_TOKEN_ERROR:
+        has_code_ = false;  // an older one counts no longer
         window_.SetWaiting(true);
         return window_.ShowStatus(MainWindow::Status::kOff, message.data);
       default:
