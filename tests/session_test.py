@@ -9,6 +9,7 @@ import pathlib
 import shutil
 import signal
 import struct
+import subprocess
 import sys
 import time
 import unittest
@@ -336,9 +337,27 @@ class Daemon(SessionTest, unittest.TestCase):
         recording = (self.scene.desktop.home / "voice").read_bytes()
         self.assertGreater(voice.unbroken_seconds(recording), 2)
 
+        # Another user's desktop has a microphone of its own, and this one's is taken away.
+        source = self.scene.desktop.runtime / "quillmere-pipe-source.in"
+        self.assertTrue(source.exists())
+        bob = Desktop("bob", 4713)
+        self.addCleanup(bob.end)
+        self.addCleanup(self.scene.desktop.activate)
+        bob.activate()
+        self.assertTrue(wait_for(lambda: session.microphone == MICROPHONE_OFFERED))
+        self.assertFalse(source.exists())
+        sources = self.scene.desktop.spawn("pactl", "list", "short", "sources",
+                                           stdout=subprocess.PIPE).communicate()[0]
+        self.assertNotIn(b"Quillmere", sources)
+        session.command(MICROPHONE, MICROPHONE_WANTED)
+        self.assertTrue(wait_for(lambda: session.microphone == MICROPHONE_READY))
+        self.assertTrue(wait_for(lambda: other.microphone == MICROPHONE_TAKEN))
+        source = bob.runtime / source.name
+        self.assertTrue(source.exists())
+
         session.end()
         self.assertTrue(wait_for(lambda: other.microphone == MICROPHONE_OFFERED))
-        self.assertFalse((self.scene.desktop.runtime / "quillmere-pipe-source.in").exists())
+        self.assertFalse(source.exists())
         other.end()
 
 

@@ -108,6 +108,7 @@ void ActiveSessionMonitor::FollowActiveUser() {
   uint32_t previous = uid_;
   {
     std::lock_guard lock(mutex_);
+    session_ = {};  // nothing of the user before
     FindActiveSession(nullptr, &session_);
     LogInfo(LOG_QMF,
             "[Systemd] ActiveSessionMonitor detected UID changed from {} to {}, seat = {}, "

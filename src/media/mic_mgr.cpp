@@ -16,6 +16,7 @@
 #include "base/paths.h"
 #include "base/registry.h"
 #include "base/text.h"
+#include "base/timer.h"
 #include "desktop/active_session_monitor.h"
 #include "envdata/env_data.h"
 #include "media/pulse_audio.h"
@@ -113,7 +114,19 @@ bool CMicMgr::IsRefused() const {
 }
 
 void CMicMgr::CheckState() {
-  if (IsRefused()) return SendCmd(MICROPHONE_NOTSUPPORT);
+  if (user_ && user_->uid != Systemd::ActiveSessionMonitor::Instance().ActiveUid()) {
+    StopThread();  // who has left the desktop hears the viewer no longer
+    ClearMic();
+  }
+  if (IsRefused()) {
+    const auto desktop = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
+    if (desktop.xdg_runtime_dir.empty() && desktop.IsUsable())  // it becomes known in a moment
+      RunLater(*pool_, std::chrono::seconds(1), [weak = weak_from_this()] {
+        if (auto self = weak.lock()) self->Post(&CMicMgr::CheckState);
+      });
+    if (status_.load() != MICROPHONE_NOTSUPPORT) SendCmd(MICROPHONE_NOTSUPPORT);
+    return;
+  }
   const auto status = status_.load();
   if (!enable_) {
     if (status == MICROPHONE_ADM_DISABLE) return;
@@ -123,7 +136,9 @@ void CMicMgr::CheckState() {
   if (!status) return SendCmd(MICROPHONE_WAIT_INIT);
   if (status == MICROPHONE_ADM_DISABLE) return OfferAnew();
   if (status != MICROPHONE_NOTSUPPORT) return;
-  if (Registry::Instance().HasKey(kSourceKey) && PulseAudio::Instance().ListSources()) {
+  PulseAudio& sound = PulseAudio::Instance();
+  if (sound.GetSourceCreater() != SessionId() && Registry::Instance().HasKey(kSourceKey) &&
+      sound.ListSources()) {
     LogError(LOG_QMF,
              "[{}] Continue to send MICROPHONE_NOTSUPPORT because the mic is currently in use",
              kTag);
@@ -170,6 +185,8 @@ bool CMicMgr::TryMakeSource() {
            source_file_path_);
 
   PulseAudio& sound = PulseAudio::Instance();
+  if (!sound.SetEnvironmentVariables())
+    return Failed("[{}] The desktop's sound server does not answer", kTag);
   sound.DeleteVirtualSources();
   const uint64_t module = sound.LoadVirtualSource(source_file_path_);
   if (module == 0) return Failed("[{}] Failed to create pulseaudio source", kTag);

@@ -97,14 +97,20 @@ PulseAudio& PulseAudio::Instance() {
 bool PulseAudio::SetEnvironmentVariables() {
   if (IsKivEdition() || geteuid() != 0) return true;
   const auto session = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
+  const bool known = !session.xdg_runtime_dir.empty() && !session.home.empty();
+  const std::filesystem::path socket =
+      std::filesystem::path(session.xdg_runtime_dir) / "pulse/native";
   std::lock_guard lock(environment_mutex_);
-  if (session.xdg_runtime_dir.empty() || session.home.empty()) {
+  const auto old = GetProcessEnv("PULSE_SERVER");
+  if (old && (!known || *old != "unix:" + socket.string())) {
+    DeleteNullSinks();
+    DeleteVirtualSources();
+  }
+  if (!known) {
     UnsetProcessEnv("PULSE_SERVER");
     UnsetProcessEnv("PULSE_COOKIE");
     return false;
   }
-  const std::filesystem::path socket =
-      std::filesystem::path(session.xdg_runtime_dir) / "pulse/native";
   const std::string cookie = CopyCookie(session);
   SetProcessEnv("PULSE_SERVER", "unix:" + socket.string());
   SetProcessEnv("PULSE_COOKIE", cookie);

@@ -20,8 +20,9 @@ class PulseAudio {
  public:
   static PulseAudio& Instance();
 
-  /// Points this process, programs that it starts included, at the active user's server. Only a
-  /// service run by root needs it. False when there is no user or no server.
+  /// Points this process, programs that it starts included, at the active user's server, and takes
+  /// everything of ours away from the one before. Only a service run by root needs it. False when
+  /// there is no user or no server.
   bool SetEnvironmentVariables();
 
   /// Silences the host: what plays goes into a sink that nobody hears but those who record it.
