@@ -343,9 +343,12 @@ class Desktop(ServiceTest):
         self.expect_log(f"Set env DISPLAY = {first},")
         gui = hello(uid=USER)
         gui.recv(8, socket.MSG_WAITALL)
+        late = connect("QMFeature.sock", uid=USER)
 
         log_in("c2", OTHER_USER)
         self.expect_log(f"UID changed from {USER} to {OTHER_USER}")
+        late.sendall(struct.pack("<II", HELLO, 0))
+        self.assertTrue(is_closed(late))
         gui.sendall(message(31, 5))
         self.expect_log(f"Set env DISPLAY = {second},")
         gui.settimeout(1)

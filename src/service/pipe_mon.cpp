@@ -142,7 +142,8 @@ PipeMon::Progress PipeMon::Read(Guest& guest) {
     on_request_(value, std::move(guest.socket));
     return Progress::kDone;
   }
-  if (magic != kHelloMagic || !guest.peer.is_desktop_user || value > kLongestHelloName) {
+  // Asked again: somebody else may have the desktop since he connected.
+  if (magic != kHelloMagic || !IsDesktopUser(guest.peer.uid) || value > kLongestHelloName) {
     LogInfo(LOG_QMF, "[{}] invalid client request {}", kTag, magic);
     return Progress::kDone;
   }
