@@ -7,6 +7,7 @@
 #include <mutex>
 #include <string>
 
+#include "backend/backend_host.h"
 #include "presence/presence_links.h"
 
 /// A text that several threads read and replace. Readers get a copy.
@@ -43,6 +44,12 @@ struct QMSZorBEEnvData {
   std::atomic<std::chrono::steady_clock::time_point> online_since_ =
       std::chrono::steady_clock::now();
 
+  /// The back end's address, when the desktop's user chooses it.
+  std::string Gateway() const {
+    return server_id_ == kGatewayServerId ? server_host_.Get() + ":" + std::to_string(server_port_)
+                                          : "";
+  }
+
   SharedText server_host_;
   std::atomic<uint32_t> server_id_ = 0;
   std::atomic<uint16_t> server_port_ = 443;
@@ -54,7 +61,8 @@ struct QMSZorBEEnvData {
   SharedText computer_name_;
   SharedText access_token_;  // behind "T2:" or, in the older form, "T1:"
   SharedText refresh_token_;
-  SharedText share_code_;  // the service token; the on-demand edition shows it to its user
+  SharedText share_code_;          // the service token; the on-demand edition shows it to its user
+  SharedText share_code_gateway_;  // the one that gave the code; empty without a gateway
   SharedText rmm_code_;
   SharedText team_code_;
   SharedText team_name_;

@@ -337,6 +337,13 @@ TEST_F(BackendMachTest, OnDemandEditionKeepsItsShareCode) {
   EXPECT_EQ(window.Receive(QMFEAT_NOTIFY_BE_SERVER_SHARE_TOKEN).text, "SECRET1");
   EXPECT_EQ(backend_.Count("POST /service"), 1);
   EXPECT_GE(relay_.reconnects, 2);
+
+  // Another gateway does not know it.
+  Registry::Instance().WriteString("CloudUserServer", "127.0.0.1");
+  EXPECT_TRUE(Eventually([this] {
+    if (mach_->CurrentIndex() == Mach::WAIT_LOGOUT) mach_->Disconnect(10);
+    return backend_.Count("POST /service") >= 2;
+  }));
 }
 
 TEST_F(BackendMachTest, OnDemandEditionWithoutItsWindowShowsTheCodeAndEndsWithIt) {

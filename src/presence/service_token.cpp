@@ -53,6 +53,7 @@ int QMSZorBEStateBEServiceToken::GetServiceToken() {
     if (call.Answered()) LogInfo(LOG_QMF, "[{}] Service response: {}", kTag, result);
     call.Report(33, result);
     token = JsonToString(JsonMember(call.Data("service_token"), "token"));
+    env_.share_code_gateway_ = env_.Gateway();
   }
 
   if (result == kBackendSuccess && !token.empty() && !mach_.Stopping()) {

@@ -117,7 +117,8 @@ int QMSZorBEStateBEWaitLogin::Redirect(int) {
   }
   env_.pending_signal_ = PROSIG_SYS2BE_LOGIN;
 
-  if (IsKivEdition() && !env_.share_code_.empty()) {
+  const bool same_gateway = env_.share_code_gateway_.Get() == env_.Gateway();
+  if (IsKivEdition() && !env_.share_code_.empty() && same_gateway) {
     LogDebug(LOG_QMF,
              "[{}] In AQMS, the previously received share code will be retained. Share code: {}",
              kTag, Masked(env_.share_code_));
