@@ -241,6 +241,7 @@ TEST_F(BackendMachTest, RmmCodeAloneLogsInUntilTheBackEndTakesItBack) {
   EXPECT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGIN; }));
   EXPECT_FALSE(Registry::Instance().HasGroup("RMM"));
   EXPECT_FALSE(backend_.WaitFor("PUT /user", 2, 1s)) << "nothing is left to log in with";
+  EXPECT_FALSE(DBus::Service::GetBackendConnected());
 }
 
 TEST_F(BackendMachTest, UserDecidesWhetherTheDeviceIsOnline) {

@@ -81,6 +81,7 @@ void QMSZorBEStateBEWaitLogin::WaitForLoginSignal() {
           "[{}] Wait online signal, status:{} team_code:{} rmm_code:{} exit:{} auto_start:{}", kTag,
           env_.retry_delay_.load(), Masked(env_.team_code_), Masked(env_.rmm_code_),
           env_.user_offline_.load(), env_.auto_start_.load());
+  DBus::Service::SetBackendConnected(false);
   std::unique_lock lock(mutex_);
   changed_.wait(lock, [this] { return Leaving() || env_.pending_signal_ == PROSIG_SYS2BE_LOGIN; });
   env_.retry_delay_ = 0;  // whoever asked wants it now
