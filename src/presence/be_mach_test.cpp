@@ -302,6 +302,20 @@ TEST_F(BackendMachTest, UserDecidesWhetherTheDeviceIsOnline) {
   EXPECT_FALSE(backend_.WaitFor("PUT /user", tries + 1, 1s));
 }
 
+TEST_F(BackendMachTest, ComesBackFromALogoutForANewLogin) {
+  Registry::Instance().WriteInt("AutoStart", 0);
+  backend_.Answer("DELETE /servers", kOk);
+  Start();
+  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGIN; }));
+  mach_->Online();
+  ASSERT_TRUE(Present(1));
+  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  mach_->env_.login_requested_ = true;  // as the desktop program's login request does
+  mach_->env_.offline_requested_ = true;
+  mach_->Signal(PROSIG_SYS2BE_LOGOUT);
+  EXPECT_TRUE(backend_.WaitFor("PUT /user", 2));
+}
+
 TEST_F(BackendMachTest, HeartbeatAnswerIsCarriedOut) {
   backend_.Answer("DELETE /servers", kOk);
   backend_.Answer("PUT /servers", {{"result", 20200},

@@ -93,6 +93,7 @@ int QMSZorBEStateBEWaitLogin::Redirect(int) {
   // The signal of the last login does not count once the user has taken the device offline.
   if (env_.user_offline_ && env_.pending_signal_ == PROSIG_SYS2BE_LOGIN)
     env_.pending_signal_ = PROSIG_NONE;
+  const bool login_requested = env_.login_requested_.exchange(false) && !env_.user_offline_;
   if (Leaving()) {
     env_.pending_signal_ = PROSIG_NONE;
     return QMSZorBEMach::EXIT;
@@ -104,7 +105,7 @@ int QMSZorBEStateBEWaitLogin::Redirect(int) {
   env_.code_login_ = !env_.team_code_.empty() || !env_.rmm_code_.empty();
   bool by_itself = env_.code_login_ && !env_.user_offline_ && env_.auto_start_;
   if (env_.retry_delay_ == 30 && !env_.user_offline_) by_itself = true;
-  if (!by_itself) WaitForLoginSignal();
+  if (!by_itself && !login_requested) WaitForLoginSignal();
   if (Leaving()) {
     LogInfo(LOG_QMF, "[{}] skip online signal", kTag);
     return QMSZorBEMach::EXIT;

@@ -113,7 +113,8 @@ void PipeDispatch::Login() {
   QMSZorBEEnvData& env = parts_.backend->env_;
   env.user_offline_ = false;
   const std::string team = env.team_name_, owner = env.team_owner_;
-  if (!team.empty() && !owner.empty()) {
+  if (!team.empty() && !owner.empty() &&
+      parts_.backend->BackendState() != QMSZorBEMach::WAIT_LOGIN) {
     DBus::Service::SetTeamName(team);
     DBus::Service::SetTeamOwner(owner);
     return;
@@ -126,6 +127,7 @@ void PipeDispatch::Login() {
     if (state == QMSZorBEMach::WAIT_LOGIN) return parts_.backend->Signal(PROSIG_SYS2BE_LOGIN);
     if (state > QMSZorBEMach::LOGIN) {
       LogInfo(LOG_QMF, "[{}] PostSignal PROSIG_SYS2BE_LOGOUT", kTag);
+      env.login_requested_ = true;  // once it is logged out
       env.offline_requested_ = true;
       return parts_.backend->Signal(PROSIG_SYS2BE_LOGOUT);
     }

@@ -97,6 +97,7 @@ TEST_F(DispatchTest, LogsInFromAnyState) {
   Send(PIPE_GUI, 0, 0);
   EXPECT_EQ(backend.TakeSignals(), Signals{PROSIG_SYS2BE_LOGOUT});
   EXPECT_TRUE(backend.env_.offline_requested_);
+  EXPECT_TRUE(backend.env_.login_requested_);
   backend.state = QMSZorBEMach::START;
   std::jthread machine([this] {
     std::this_thread::sleep_for(50ms);
@@ -104,6 +105,14 @@ TEST_F(DispatchTest, LogsInFromAnyState) {
   });
   Send(PIPE_GUI, 0, 0);
   EXPECT_EQ(backend.TakeSignals(), Signals{PROSIG_SYS2BE_LOGIN});
+
+  backend.env_.team_name_ = "T";
+  backend.env_.team_owner_ = "o";
+  Send(PIPE_GUI, 0, 0);
+  EXPECT_EQ(backend.TakeSignals(), Signals{PROSIG_SYS2BE_LOGIN}) << "it knows the team, but waits";
+  backend.state = QMSZorBEMach::WAIT_LOGOUT;
+  Send(PIPE_GUI, 0, 0);
+  EXPECT_EQ(backend.TakeSignals(), Signals{});
 }
 
 TEST_F(DispatchTest, AppliesNewSettingsOnceWhenTheMachineIsReady) {
