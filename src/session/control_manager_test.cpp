@@ -16,7 +16,8 @@ using namespace std::chrono_literals;
 
 struct Script {
   Diary& diary;
-  std::string fails;  // "+media": cannot be made, ">media": cannot be started
+  std::string fails;                        // "+media": cannot be made, ">media": cannot be started
+  std::function<void()> meanwhile = [] {};  // happens while a part starts
 };
 
 template <typename Base>
@@ -25,6 +26,7 @@ class TestPart : public Base {
   TestPart(Script& script, std::string name) : script_(script), name_(std::move(name)) {}
   bool Start() override {
     script_.diary.Add(">" + name_);
+    script_.meanwhile();
     return script_.fails != ">" + name_;
   }
   void Stop() override { script_.diary.Add("<" + name_); }
@@ -175,7 +177,7 @@ class SessionPartsTest : public ControllerTest {
   }
 
   static constexpr uint32_t kAllFeatures = 0x230;
-  Script script_{diary_, ""};
+  Script script_{.diary = diary_, .fails = ""};
   bool several_ = false;  // sessions at once, of which none is kept below
   CBaseObj* session_ = nullptr;
   std::shared_ptr<TestData> data_;
@@ -357,6 +359,19 @@ TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
   Deliver("drag", 0xF7, "");
   EXPECT_EQ(diary_.Count("drag"), 1);
   EXPECT_TRUE(std::filesystem::is_empty(data_->dir_.path()));
+}
+
+TEST_F(SessionPartsTest, TheBackEndMayAnswerBeforeAllPartsRun) {
+  Start(AllParts());
+  script_.meanwhile = [this] {
+    controller_->ForSession(
+        0, [](CEnvironmentMgr& session) { session.UpdateFileTransferStatus(true, false); });
+  };
+  TestViewer viewer;
+  ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK);
+  constexpr uint32_t kWaiting = 4, kNobodyLoggedIn = 5;
+  EXPECT_EQ(Receive(viewer, CMD_FILE_TRANSFER_STATUS).lparam, kWaiting);
+  EXPECT_EQ(Receive(viewer, CMD_FILE_TRANSFER_STATUS).lparam, kNobodyLoggedIn);
 }
 
 TEST_F(SessionPartsTest, AnswersRequestsForFileChannels) {

@@ -120,6 +120,10 @@ bool CEnvironmentMgr::StartParts() {
       live->SendSessionID(id);
   });
   PrepareScreen();
+  if (files_) {  // before the viewer can name itself, and the back end answer
+    std::lock_guard lock(file_status_mutex_);
+    if (SendFileTransferState(WAIT_HB)) file_status_ = WAIT_HB;
+  }
 
   const auto started = [this](const char* name, const auto& part) {
     if (!part) return true;
@@ -142,10 +146,6 @@ bool CEnvironmentMgr::StartParts() {
     return false;
   if (!started("File", transfers_)) LogError(LOG_OBJ, "[{}] Remote FTC start failed", kTag);
 
-  if (files_) {
-    std::lock_guard lock(file_status_mutex_);
-    if (SendFileTransferState(WAIT_HB)) file_status_ = WAIT_HB;
-  }
   if (!client_info_) session()->PostStart();  // nobody can be asked who he is
   services_.idle->AddSession(handle(), data_, input_);
   if (data_) PostStatus();
