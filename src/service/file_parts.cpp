@@ -56,6 +56,7 @@ class CRemoteFTCHandler : public SessionTransfers {
     transfers_.Stop();
   }
   void SetTransferControl(int directions) override { transfers_.SetTransferControl(directions); }
+  bool busy() const override { return transfers_.busy(); }
   bool AddAction(int64_t session_id, int channel, const std::string& request, const void* data,
                  size_t size) override {
     transfers_.AddAction(session_id, channel, request, {static_cast<const std::byte*>(data), size});

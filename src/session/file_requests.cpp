@@ -72,5 +72,5 @@ bool CEnvironmentMgr::AddRemoteFTCAction(int channel, const std::string& request
 
 void CEnvironmentMgr::OnFileTransferStatus(int64_t session_id, const FileTransferRecord& record) {
   SessionMgr::Instance().ReportFileTransfer(session_id, record);
-  services_.idle->MarkFileTransfer(handle(), false);
+  services_.idle->MarkFileTransfer(handle(), transfers_->busy());
 }

@@ -90,6 +90,8 @@ class SessionTransfers : public SessionPart {
     return (up ? UPSTREAM : 0) | (down ? DOWNSTREAM : 0);
   }
   virtual void SetTransferControl(int directions) = 0;
+  /// Whether files are still on their way.
+  virtual bool busy() const { return false; }
   virtual bool AddAction(int64_t session_id, int channel, const std::string& request,
                          const void* data, size_t size) = 0;
 };

@@ -41,6 +41,10 @@ class CCloudFileTaskManager {
                  std::span<const std::byte> data);
   /// For transfers that begin afterwards: 0: all, else bit 0: to this host, bit 1: to the viewer.
   void SetTransferControl(int directions) { transfer_control_ = directions; }
+  bool busy() const {
+    std::lock_guard lock(mutex_);
+    return !tasks_.empty();
+  }
   /// Gives up all transfers. No further one begins.
   void Stop();
 
@@ -57,7 +61,7 @@ class CCloudFileTaskManager {
 
   const FileTransferLinks links_;
   std::atomic<int> transfer_control_ = 0;
-  std::mutex mutex_;                   // guards what follows
+  mutable std::mutex mutex_;           // guards what follows
   std::map<std::string, Task> tasks_;  // by file id
   bool stopped_ = false;
 };

@@ -108,6 +108,7 @@ class Transfers : public testing::Test {
   std::optional<UserAccount> user_ = UserAccount::Find(geteuid());
   std::vector<Answer> answers_;
   std::vector<FileTransferRecord> finished_;
+  bool others_run_ = false;  // when the last one finished
   std::string desktop_upload_;
   CCloudFileTaskManager manager_{
       {.user = [this] { return user_; },
@@ -122,6 +123,7 @@ class Transfers : public testing::Test {
            [this](int64_t session, const FileTransferRecord& record) {
              EXPECT_EQ(session, 7);
              finished_.push_back(record);
+             others_run_ = manager_.busy();
            },
        .desktop_upload = [this](const std::string& id, uint64_t,
                                 const std::string&) { desktop_upload_ = id; }}};
@@ -150,6 +152,16 @@ TEST_F(Transfers, BlocksOfADownloadMakeTheFile) {
   ASSERT_EQ(finished_.size(), 1u);
   EXPECT_EQ(finished_[0].result, 1);
   EXPECT_TRUE(Fetch("0").json.is_null());
+}
+
+TEST_F(Transfers, TheLastToEndLeavesNoneRunning) {
+  Write(Path("a"), "text");
+  Download(Path("a"));
+  Upload("b", 4, 204800);
+  Close("d1");
+  EXPECT_TRUE(others_run_);
+  Close("u1");
+  EXPECT_FALSE(others_run_);
 }
 
 TEST_F(Transfers, CompressionStopsWhenItDoesNotPay) {
