@@ -1,5 +1,6 @@
 // What the screen manager changes on the local user's desktop, and gives back: resolution,
 // blank screen and input lock.
+#include <algorithm>
 #include <boost/asio/post.hpp>
 #include <sstream>
 
@@ -168,10 +169,16 @@ void ScreenMgr::GiveBack() {
   RestoreMonitorResolution();
 }
 
-bool ScreenMgr::SetRemoteControl(bool enable) {
+void ScreenMgr::SetRemoteControl(int32_t session, bool enable) {
   LogInfo(LOG_QMF, "[{}] Set remote control() enable: {}", kTag, enable);
-  remote_control_ = enable;
-  return enable;
+  std::lock_guard lock(monitor_mutex_);
+  remote_control_[session] = enable;
+}
+
+bool ScreenMgr::IsRemoteControlled() const {
+  std::lock_guard lock(monitor_mutex_);
+  return remote_control_.empty() || std::any_of(remote_control_.begin(), remote_control_.end(),
+                                                [](const auto& entry) { return entry.second; });
 }
 
 void ScreenMgr::SetBlankScreen(bool on) {
@@ -179,7 +186,7 @@ void ScreenMgr::SetBlankScreen(bool on) {
   auto& registry = Registry::Instance();
   const bool blanked = registry.ReadBool(kBlankedKey);
   // Tested under the mutex: Stop gives the screen back after it has set stop_.
-  if (on ? stop_ || paused_ || !remote_control_ : !blanked) return;
+  if (on ? stop_ || paused_ || !IsRemoteControlled() : !blanked) return;
   LogInfo(LOG_QMF, "[{}] Set blank screen: {}", kTag, on);
   if (on) {
     // Without the note a crash would leave the screen dark for good.

@@ -113,6 +113,7 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
 
   /// Data channels that are told of the monitors, by session handle. Null removes one.
   void AddDataChannel(int32_t session, std::shared_ptr<ItemChannel> channel);
+  /// At the end of a session, with or without a channel: forgets what it was allowed, too.
   void RemoveDataChannel(int32_t session);
   /// Sends "MMI.DAT" to all of them; takes 0.3 s to 3 s for each. While one call does that, others
   /// return at once: it then sends the newest list.
@@ -129,8 +130,9 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   uint32_t FindOutputMode(uint32_t* width, uint32_t* height, bool nearest);
 
   // Blank screen and local input.
-  /// Allows blanking. A screen that is blank stays so.
-  bool SetRemoteControl(bool enable);
+  /// Whether that session's viewer may control this host. When none may, nobody blanks the screen;
+  /// one that is blank stays so.
+  void SetRemoteControl(int32_t session, bool enable);
   void SetBlankScreen(bool on);
   /// These apply the settings "BlankScreen" and "LockKBMS", now and then again and again.
   void OnBlankScreenTimer();
@@ -215,6 +217,7 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   void LoadSavedMode();
   void ForgetSavedMode();
   /// False when no monitor could be reached.
+  bool IsRemoteControlled() const;
   bool SwitchBlank(bool on);
 
   // The callers of these hold monitor_mutex_.
@@ -264,15 +267,15 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   size_t physical_monitor_count_ = 0;
   std::string active_monitor_key_;
   std::map<int32_t, std::shared_ptr<ItemChannel>> data_channels_;
-  bool sending_info_ = false;   // a thread is in SendMonitorInfoFile
-  bool info_outdated_ = false;  // that thread must send it once more
+  std::map<int32_t, bool> remote_control_;  // of the sessions that the back end has decided on
+  bool sending_info_ = false;               // a thread is in SendMonitorInfoFile
+  bool info_outdated_ = false;              // that thread must send it once more
   // Written under monitor_mutex_, read without it.
   std::atomic<uint32_t> primary_monitor_ = 0;
   std::atomic<uint32_t> active_monitor_ = 0;
   std::atomic<bool> all_in_one_ = false;
   std::atomic<bool> multi_window_ = false;
   std::atomic<uint32_t> client_active_id_ = 1;
-  std::atomic<bool> remote_control_ = true;
 
   mutable std::mutex portal_mutex_;  // guards portal_
   std::shared_ptr<PortalManager> portal_;

@@ -190,11 +190,12 @@ TEST_F(ScreenMgrTest, BlankScreenFollowsTheSetting) {
   auto server = XServer::Dummy(2);
   auto screen = MakeScreen();
   Registry::Instance().WriteInt("BlankScreen", 1);
-  screen->SetRemoteControl(false);
+  screen->SetRemoteControl(1, false);
   screen->Start();
   screen->OnBlankScreenTimer();
   EXPECT_GT(Brightness(), 0.9f);
-  screen->SetRemoteControl(true);
+  screen->SetRemoteControl(2, true);
+  screen->SetRemoteControl(3, false);  // one who only watches takes nothing from the others
   screen->OnBlankScreenTimer();
   EXPECT_EQ(Brightness(), 0);
   screen->Stop();

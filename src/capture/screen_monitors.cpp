@@ -236,7 +236,11 @@ void ScreenMgr::AddDataChannel(int32_t session, std::shared_ptr<ItemChannel> cha
     data_channels_.erase(session);
 }
 
-void ScreenMgr::RemoveDataChannel(int32_t session) { AddDataChannel(session, nullptr); }
+void ScreenMgr::RemoveDataChannel(int32_t session) {
+  std::lock_guard lock(monitor_mutex_);
+  data_channels_.erase(session);
+  remote_control_.erase(session);
+}
 
 std::string ScreenMgr::MonitorInfoJson() const {
   Json displays = Json::array();

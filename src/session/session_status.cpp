@@ -31,7 +31,8 @@ void CEnvironmentMgr::EnableRemoteControl(bool on) {
   LogDebug(LOG_OBJ, "[{}] Enable remote control: {}", kTag, on);
   env_->remote_control_ = on;
   if (input_) input_->SetRemoteControlEnabled(on);
-  if (auto screen = ScreenMgr::Instance()) screen->SetRemoteControl(on);
+  if (auto screen = ScreenMgr::Instance())
+    screen->SetRemoteControl(static_cast<int32_t>(handle()), on);
   const bool sent = SendState(CMD_REMOTE_CONTROL_STATUS, on);
   LogInfo(LOG_OBJ, "[{}] Sent remote control status: {}, success: {}", kTag, on, sent);
 }
