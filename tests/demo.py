@@ -11,12 +11,14 @@ import sys
 import tempfile
 import time
 
+from file_window import FileWindow, make_folder
 from host import Cloud, Host
 from machine import SYSTEM_BUS, Desktop, Processes, enter_namespaces, start_bus, wait_for
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
 from recording import Recording  # noqa: E402
-from viewer import CLIPBOARD, COMMANDS, DATA_CHANNEL, SHARING, UNICODE_KEYS, Viewer  # noqa: E402
+from sharing import CAPABILITIES, FEATURES, SharingViewer  # noqa: E402
+from viewer import SHARING, Viewer  # noqa: E402
 
 CLOCK = (800, 80)
 ENTER = (0x0D, 0x1C)
@@ -40,7 +42,7 @@ def furnish(desktop, clock_window):
 
 def show(viewer):
     begin = time.monotonic()
-    session = viewer.open(features=UNICODE_KEYS | COMMANDS | DATA_CHANNEL | CLIPBOARD)
+    session = viewer.open(FEATURES, CAPABILITIES)
     if session.result != 0:
         raise SystemExit(f"The service refused the viewer: {session.result}")
     recording = Recording(session)
@@ -57,7 +59,7 @@ def show(viewer):
     return session, recording
 
 
-def share(desktop, session):
+def share(desktop, relay, session):
     """Copies on one side and pastes on the other."""
     wait_for(lambda: session.clipboard_on)
     session.copy("Copied by the viewer")
@@ -65,6 +67,21 @@ def share(desktop, session):
     say(f'The viewer copied a text. A program of the desktop pastes: "{desktop.paste()}"')
     desktop.copy("Copied on the desktop")
     say(f'That program copied a text. The viewer pastes: "{session.paste()}"')
+
+    viewer = SharingViewer(relay, session)
+    folder = make_folder(desktop, "Shared")
+    window = FileWindow(desktop, "thunar", folder)
+    viewer.copy({"from-viewer.txt": b"A file of the viewer"})
+    wait_for(lambda: desktop.paste("text/uri-list"))
+    window.paste()
+    file = folder / "from-viewer.txt"
+    wait_for(lambda: file.exists() and file.stat().st_size)
+    say(f'The viewer copied a file. The file manager pastes it: {file} holds "{file.read_text()}"')
+    window.copy_until(lambda: viewer.find("updateClipboard"))
+    copied = viewer.find("updateClipboard")["files"][0]
+    content = viewer.channel.download(copied["copyPath"]).decode()
+    say(f'The file manager copied it again. The viewer fetches {copied["fileName"]}, which holds '
+        f'"{content}"')
 
 
 def main():
@@ -97,7 +114,7 @@ def main():
         say("The service has logged in. A viewer asks the relay for this computer.")
 
         session, recording = show(Viewer(cloud.relay))
-        share(desktop, session)
+        share(desktop, cloud.relay, session)
         options.output.mkdir(parents=True, exist_ok=True)
         recording.save_picture(options.output / "screen.png")
         recording.save_video(options.output / "session.mp4", options.stage / "libcelt0.so.0")

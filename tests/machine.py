@@ -39,7 +39,7 @@ def enter_namespaces():
                               "--mount-proc", sys.executable] + sys.argv)
     subprocess.run(["mount", "--make-rprivate", "/"], check=True)
     os.makedirs("/tmp/.X11-unix", exist_ok=True)
-    for place in ("/run", "/dev/shm", "/sys/fs/cgroup", "/tmp/.X11-unix"):
+    for place in ("/run", "/sys/fs/cgroup", "/tmp/.X11-unix"):
         subprocess.run(["mount", "-t", "tmpfs", "-o", "mode=1777", "none", place], check=True)
     subprocess.run(["ip", "link", "set", "lo", "up"], check=True)
 
@@ -164,9 +164,10 @@ class Desktop:
         self.spawn("xclip", "-selection", "clipboard", "-t", target,
                    stdin=subprocess.PIPE).communicate(text.encode())
 
-    def paste(self):
+    def paste(self, target="UTF8_STRING"):
         """What a program gets that pastes text; empty when there is none."""
-        program = self.spawn("xclip", "-selection", "clipboard", "-o", stdout=subprocess.PIPE)
+        program = self.spawn("xclip", "-selection", "clipboard", "-o", "-t", target,
+                             stdout=subprocess.PIPE)
         return program.communicate()[0].decode()
 
     def activate(self, **details):

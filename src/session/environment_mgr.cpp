@@ -56,13 +56,8 @@ bool CEnvironmentMgr::Start() {
 }
 
 SessionContext CEnvironmentMgr::Context() {
-  return {.session = this,
-          .pool = pool_,
-          .env = env_,
-          .input = input_,
-          .data = data_,
-          .files = files_,
-          .drag_drop = drag_drop_};
+  return {
+      .session = this, .pool = pool_, .env = env_, .input = input_, .data = data_, .files = files_};
 }
 
 namespace {

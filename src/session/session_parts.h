@@ -138,7 +138,6 @@ struct SessionContext {
   std::shared_ptr<SessionInput> input;
   std::shared_ptr<SessionDataChannel> data;
   std::shared_ptr<SessionFiles> files;
-  std::shared_ptr<SessionDragDrop> drag_drop;
 };
 
 /// Makes the parts of each new session. src/service fills in the real ones, each behind an adapter.

@@ -1,0 +1,172 @@
+"""Files that are copied or dragged on one side, and pasted or dropped on the other, with the
+file managers of a desktop.
+
+Usage: sharing_test.py PROGRAM_DIR BUILD_DIR [unittest arguments]
+"""
+
+import os
+import pathlib
+import shutil
+import sys
+import time
+import unittest
+
+from file_window import FileWindow, make_folder
+from machine import enter_namespaces, wait_for
+from scene import Scene
+
+sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
+from sharing import CAPABILITIES, FEATURES, SharingViewer  # noqa: E402
+from viewer import SHARING, Viewer  # noqa: E402
+
+PROGRAM_DIR, BUILD_DIR = map(pathlib.Path, sys.argv[1:3])
+MANAGERS = "thunar", "nautilus"
+CONTENT = {"a b#1.txt": os.urandom(1_000_000), "empty": b"", "docs": None,
+           "docs\\c.txt": b"in a folder"}
+
+
+class SharingTest:
+    on_demand = False
+
+    @classmethod
+    def setUpClass(cls):
+        cls.scene = cls.enterClassContext(Scene(PROGRAM_DIR, BUILD_DIR, cls.on_demand))
+        cls.desktop = cls.scene.desktop
+        cls.mount = cls.desktop.runtime / "quillmerefuse"
+        cls.scene.cloud.backend.permission = SHARING
+
+    @classmethod
+    def tearDownClass(cls):
+        shutil.copytree(cls.scene.host.dir / "log", BUILD_DIR / f"Testing/Sharing{cls.__name__}",
+                        dirs_exist_ok=True)
+
+    def setUp(self):
+        relay = self.scene.cloud.relay
+        session = Viewer(relay).open(FEATURES, CAPABILITIES)
+        self.addCleanup(session.link.close)
+        self.assertTrue(wait_for(lambda: session.clipboard_on))
+        self.viewer = SharingViewer(relay, session)
+
+    def tearDown(self):
+        self.viewer.session.link.close()
+        self.assert_nothing_left()
+
+    def assert_nothing_left(self):
+        self.assertTrue(wait_for(lambda: not self.is_mounted()))
+        self.assertTrue(wait_for(lambda: not os.path.lexists(self.mount)))
+
+    def is_mounted(self):  # a user's own mount shows nothing to others
+        return str(self.mount) in pathlib.Path("/proc/mounts").read_text()
+
+    def open_folder(self, manager, name, files=()):
+        folder = make_folder(self.desktop, f"{name}-{manager}", files)
+        window = FileWindow(self.desktop, manager, folder)
+        self.addCleanup(window.close)
+        return folder, window
+
+    def manage_windows(self):
+        self.addCleanup(self.desktop.spawn("openbox").terminate)
+
+    def wait_for_files(self, folder):
+        """All that the viewer has are there, whole."""
+        def arrived():
+            paths = {folder / name[3:].replace("\\", "/"): content
+                     for name, content in self.viewer.files.items()}
+            return all(path.is_dir() if content is None else
+                       path.is_file() and path.read_bytes() == content
+                       for path, content in paths.items())
+        self.assertTrue(wait_for(arrived, 20), (list(folder.rglob("*")), self.viewer.requests))
+        self.assertEqual(self.viewer.errors, [])
+
+    def test_pastes_the_viewers_files(self):
+        self.manage_windows()
+        for manager in MANAGERS:
+            with self.subTest(manager):
+                folder, window = self.open_folder(manager, "paste")
+                self.viewer.copy(CONTENT)
+                self.assertTrue(wait_for(lambda: self.desktop.paste("text/uri-list")))
+                window.paste()
+                self.wait_for_files(folder)
+
+    def test_a_lost_viewer_is_an_error_to_the_program_that_pastes(self):
+        program = self.begin_endless_copy()
+        self.viewer.session.link.close()
+        self.assertNotEqual(program.wait(20), 0)
+
+    def begin_endless_copy(self):
+        self.viewer.request("updateClipboard", files=[
+            {"copyPath": "never sent", "fileName": "big", "isFolder": "0", "fileSize": "1000000"}])
+        self.assertTrue(wait_for(self.is_mounted))
+        program = self.desktop.spawn("cp", self.mount / "big", self.desktop.home / "big")
+        self.viewer.wait_for("fileCP")
+        return program
+
+
+class Daemon(SharingTest, unittest.TestCase):
+    def test_a_killed_service_leaves_nothing_to_the_next(self):
+        program = self.begin_endless_copy()
+        self.scene.host.service.kill()
+        self.assertNotEqual(program.wait(20), 0)
+        self.scene.start()
+        self.assert_nothing_left()
+
+    def test_offers_what_is_copied_here(self):
+        self.manage_windows()
+        for manager in MANAGERS:
+            with self.subTest(manager):
+                self.viewer.requests.clear()
+                _, window = self.open_folder(manager, "copy", {"a b#+%.txt": b"copied"})
+                request = window.copy_until(lambda: self.viewer.find("updateClipboard"))
+                file, = request["files"]
+                self.assertEqual((file["fileName"], file["fileSize"]), ("a b#+%.txt", "6"))
+                self.assertEqual(self.viewer.channel.download(file["copyPath"]), b"copied")
+
+    def test_drops_the_viewers_files(self):
+        for manager in MANAGERS:
+            with self.subTest(manager):
+                self.viewer.requests.clear()
+                folder, _ = self.open_folder(manager, "drop")
+                files = self.viewer.describe(CONTENT, "dragPath")
+                self.viewer.request("fileDragEnter",
+                                    files=[f for f in files if "\\" not in f["fileName"]])
+                request = self.viewer.wait_for("fileListRequest")
+                self.viewer.request("fileListResponse", ID=request["ID"], files=files)
+                for x in range(400, 500, 20):
+                    self.viewer.session.move(x, 600)
+                    time.sleep(0.2)
+                time.sleep(0.5)
+                self.viewer.request("fileDropped")
+                self.wait_for_files(folder)
+
+    def test_catches_a_drag_to_the_viewer(self):
+        self.manage_windows()
+        for manager, icon in zip(MANAGERS, ((232, 430), (133, 424))):
+            with self.subTest(manager):
+                self.viewer.requests.clear()
+                folder, _ = self.open_folder(manager, "drag", {"a b.txt": b"dragged"})
+                session = self.viewer.session
+                session.move(*icon)
+                session.input(0x05, 0, icon[1] << 16 | icon[0])
+                for step in range(10):
+                    session.move(icon[0] + 10 * step, icon[1])
+                    time.sleep(0.05)
+                self.viewer.request("fileDragQuery")
+                answer = self.viewer.wait_for("fileDragQuery")
+                path = str(folder / "a b.txt")
+                self.assertEqual(answer["files"],
+                                 [{"dragPath": path, "fileName": "a b.txt", "isFolder": "0"}])
+                self.viewer.request("fileListRequest", ID="7", files=[
+                    {"dragPath": path}, {"dragPath": "/etc"}])
+                answer = self.viewer.wait_for("fileListResponse")
+                self.assertEqual(answer["ID"], "7")
+                self.assertEqual([file["dragPath"] for file in answer["files"]], [path])
+                self.assertEqual(self.viewer.channel.download(path), b"dragged")
+
+
+class OnDemandEdition(SharingTest, unittest.TestCase):
+    on_demand = True
+
+
+if __name__ == "__main__":
+    enter_namespaces()
+    unittest.main(argv=sys.argv[2:], verbosity=2, warnings="ignore")
