@@ -138,20 +138,27 @@ class Daemon(SharingTest, unittest.TestCase):
                 self.viewer.request("fileDropped")
                 self.wait_for_files(folder)
 
+    def drag_away(self, icon):
+        """The viewer's pointer drags an icon and leaves; what the host says of the files."""
+        session, (x, y) = self.viewer.session, icon
+        for _ in range(3):  # the file manager may still be busy with its window
+            session.move(x, y)
+            session.input(0x05, 0, y << 16 | x)
+            for step in range(10):
+                session.move(x + 10 * step, y)
+                time.sleep(0.05)
+            self.viewer.request("fileDragQuery")
+            if answer := wait_for(lambda: self.viewer.find("fileDragQuery"), 7):
+                return answer
+        raise TimeoutError("no drag was caught")
+
     def test_catches_a_drag_to_the_viewer(self):
         self.manage_windows()
         for manager, icon in zip(MANAGERS, ((232, 430), (133, 424))):
             with self.subTest(manager):
                 self.viewer.requests.clear()
                 folder, _ = self.open_folder(manager, "drag", {"a b.txt": b"dragged"})
-                session = self.viewer.session
-                session.move(*icon)
-                session.input(0x05, 0, icon[1] << 16 | icon[0])
-                for step in range(10):
-                    session.move(icon[0] + 10 * step, icon[1])
-                    time.sleep(0.05)
-                self.viewer.request("fileDragQuery")
-                answer = self.viewer.wait_for("fileDragQuery")
+                answer = self.drag_away(icon)
                 path = str(folder / "a b.txt")
                 self.assertEqual(answer["files"],
                                  [{"dragPath": path, "fileName": "a b.txt", "isFolder": "0"}])
