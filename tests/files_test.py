@@ -3,7 +3,6 @@
 Usage: files_test.py PROGRAM_DIR BUILD_DIR [unittest arguments]
 """
 
-import json
 import os
 import pathlib
 import shutil
@@ -19,7 +18,7 @@ sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
 from files import (  # noqa: E402
     DELETE, DONE, FILE_OPERATION, NEW_FOLDER, NOT_AVAILABLE, QUERY_FOLDER, QUERY_ROOT, FileChannel,
     browse, folder, operation, read_listing, receive, recv_line, send_line)
-from viewer import CMD_S2C, COMMANDS, DATA_CHANNEL, Link, Viewer, proof  # noqa: E402
+from viewer import CMD_S2C, COMMANDS, DATA_CHANNEL, Viewer  # noqa: E402
 
 PROGRAM_DIR, BUILD_DIR = map(pathlib.Path, sys.argv[1:3])
 ODD_NAMES = ["a b #%+'\"\n?.txt", "日本語", "n" * 255]
@@ -42,15 +41,10 @@ class FilesTest(unittest.TestCase):
 
     def open_channel(self, kind, message, **details):
         """A channel outside remote sessions, and the host's answer."""
-        viewer = Viewer(self.cloud.relay)
-        key = viewer.request_channel(kind).key
-        link = Link(self.cloud.relay.take(kind))
+        link, result, info = Viewer(self.cloud.relay).open_channel(
+            kind, message, displayName="Ann", **details)
         self.addCleanup(link.close)
-        text = json.dumps({"uuid": "v1", "displayName": "Ann", **details}).encode() + b"\0"
-        link.send_message(message, proof(viewer.token, key) + text)
-        answer, data = link.recv_message(30)
-        self.assertEqual(answer, message + 1)
-        return link, data[0], json.loads(data[1:].rstrip(b"\0") or b"{}")
+        return link, result, info
 
     def exchange(self, channel, home):
         """Files in both directions, of all sizes and names."""

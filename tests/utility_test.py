@@ -16,10 +16,12 @@ from host import Cloud, Host
 from machine import SYSTEM_BUS, Desktop, Processes, enter_namespaces, start_bus, wait_for
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
+from files import recv_line, send_line  # noqa: E402
 from viewer import Viewer  # noqa: E402
 
 PROGRAM_DIR = pathlib.Path(sys.argv[1]).resolve()
 SCRIPTS = pathlib.Path(__file__).resolve().parents[1] / "script"
+CHAT = 27  # the first message of its channel
 ORDINARY_USER = 5  # games: an account that every system has
 
 SETTINGS = {"team_code": "TEAM7", "deployment_settings": {
@@ -236,6 +238,20 @@ class LauncherTest(unittest.TestCase):
         self.press("Tab", "space")
         return self.x("xclip", "-o", "-selection", "clipboard")
 
+    def chat(self, code):
+        """Lines go both ways, in a window on this side."""
+        link, result, _ = Viewer(self.cloud.relay, token=code).open_channel(
+            "chat", CHAT, displayName="Ann")
+        self.assertEqual(result, 0)
+        send_line(link, "Can you see me?")
+        window = wait_for(lambda: self.x("xdotool", "search", "--onlyvisible", "--name", "^Chat$"), 20)
+        time.sleep(0.5)  # until the window manager has it
+        self.x("xdotool", "windowactivate", "--sync", window.strip())
+        self.x("xdotool", "type", "Yes, I can")
+        self.x("xdotool", "key", "Return")
+        self.assertEqual(recv_line(link), "Yes, I can")
+        link.close()
+
     def test_a_viewer_helps_until_the_window_is_closed(self):
         launcher = self.launch()
         self.assertTrue(self.cloud.backend.wait_for("POST /service"))
@@ -247,6 +263,7 @@ class LauncherTest(unittest.TestCase):
         session = Viewer(self.cloud.relay, token=code).open()
         self.assertEqual(session.result, 0)
         session.frame()
+        self.chat(code)
 
         self.assertIn("--error", self.refuses("already running"))
         self.assertIsNone(launcher.poll())

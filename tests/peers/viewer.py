@@ -156,6 +156,17 @@ class Viewer:
         session.admit(capabilities)
         return session
 
+    def open_channel(self, kind, message, **details):
+        """A channel outside remote sessions: its link, and the host's answer."""
+        key = self.request_channel(kind).key
+        link = Link(self.relay.take(kind))
+        text = json.dumps({"uuid": "v1", **details}).encode() + b"\0"
+        link.send_message(message, proof(self.token, key) + text)
+        answer, data = link.recv_message(30)
+        if answer != message + 1:
+            raise AssertionError(f"unexpected answer {answer}")
+        return link, data[0], json.loads(data[1:].rstrip(b"\0") or b"{}")
+
 
 class Session:
     """An admitted remote session: its picture, input and commands."""
