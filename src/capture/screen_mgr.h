@@ -74,6 +74,8 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
 
   bool IsReady() const { return ready_; }
   bool IsPaused() const { return paused_; }
+  /// For good: by Stop, or because the display was lost.
+  bool stopped() const { return stop_; }
   /// How often it has followed the user to another display, counted at the end of each pause.
   /// Whoever connected before must connect anew.
   uint32_t GetMoveCount() const { return move_count_; }

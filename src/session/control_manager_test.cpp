@@ -244,6 +244,18 @@ TEST_F(ControllerTest, TheFirstViewersResolutionLastsUntilAllHaveLeft) {
   EXPECT_TRUE(Eventually([&width] { return width() == 1920u; }));
 }
 
+TEST_F(ControllerTest, WhoComesWhileALostScreensSessionsEndGetsANewOne) {
+  Start();
+  TestViewer first, second;
+  ASSERT_EQ(Open(first), AUTH_OK);
+  ScreenMgr::Instance()->Stop();  // as when the next user's display cannot be reached
+  ASSERT_EQ(Open(second), AUTH_OK);
+  EXPECT_FALSE(ScreenMgr::Instance()->stopped());
+  first.link->Close();
+  ASSERT_TRUE(AllGone({&first}));
+  EXPECT_FALSE(ScreenMgr::Instance()->stopped());
+}
+
 TEST_F(SessionPartsTest, PartsWorkFromStartToEnd) {
   Start(AllParts());
   TestViewer viewer;

@@ -34,18 +34,22 @@ std::unique_ptr<ScreenLease> ScreenLease::Take(const std::shared_ptr<BoostAsio>&
                                                bool multi_video_stream,
                                                std::function<void()> on_lost) {
   std::lock_guard lock(g_mutex);
-  auto screen = g_users == 0 ? MakeScreen(pool, multi_video_stream, std::move(on_lost))
-                             : ScreenMgr::Instance();
+  auto screen = ScreenMgr::Instance();
+  // One that has lost its display serves nobody any more, although its sessions may still be
+  // ending.
+  const bool fresh = g_users == 0 || !screen || screen->stopped();
+  if (fresh) screen = MakeScreen(pool, multi_video_stream, std::move(on_lost));
   MonitorInfo monitor;
   if (screen && !screen->GetActiveMonitorInfo(&monitor)) {
     LogError(LOG_QMF, "[{}] GetActiveMonitorInfo failed", kTag);
     screen = nullptr;
   }
   if (!screen) {
-    if (auto unusable = g_users == 0 ? ScreenMgr::Instance() : nullptr) unusable->Stop();
+    if (auto unusable = fresh ? ScreenMgr::Instance() : nullptr) unusable->Stop();
     return nullptr;
   }
-  if (g_users++ == 0) g_multi_video_stream = multi_video_stream;
+  ++g_users;
+  if (fresh) g_multi_video_stream = multi_video_stream;
   return std::unique_ptr<ScreenLease>(new ScreenLease(g_multi_video_stream));
 }
 
