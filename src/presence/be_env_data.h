@@ -50,6 +50,12 @@ struct QMSZorBEEnvData {
                                           : "";
   }
 
+  /// Has the device log out, and in again with what is configured then.
+  void RequestNewLogin() {
+    login_requested_ = true;
+    offline_requested_ = true;
+  }
+
   SharedText server_host_;
   std::atomic<uint32_t> server_id_ = 0;
   std::atomic<uint16_t> server_port_ = 443;

@@ -310,8 +310,7 @@ TEST_F(BackendMachTest, ComesBackFromALogoutForANewLogin) {
   mach_->Online();
   ASSERT_TRUE(Present(1));
   ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
-  mach_->env_.login_requested_ = true;  // as the desktop program's login request does
-  mach_->env_.offline_requested_ = true;
+  mach_->env_.RequestNewLogin();
   mach_->Signal(PROSIG_SYS2BE_LOGOUT);
   EXPECT_TRUE(backend_.WaitFor("PUT /user", 2));
 }

@@ -56,7 +56,7 @@ int QMSZorBEStateBESendHBeat::SendHeartbeat() {
     if (JsonToBool(call.Command("change_uuid"))) {
       LogInfo(LOG_QMF, "[{}] COMMAND {}, server UUID = {}", kTag, "change_uuid", GetServerUUID());
       mach_.change_uuid_ = true;
-      env_.offline_requested_ = true;
+      env_.RequestNewLogin();
       code = 8;
     }
   } else if (result == kBackendLoginExpired) {

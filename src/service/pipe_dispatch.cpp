@@ -127,8 +127,7 @@ void PipeDispatch::Login() {
     if (state == QMSZorBEMach::WAIT_LOGIN) return parts_.backend->Signal(PROSIG_SYS2BE_LOGIN);
     if (state > QMSZorBEMach::LOGIN) {
       LogInfo(LOG_QMF, "[{}] PostSignal PROSIG_SYS2BE_LOGOUT", kTag);
-      env.login_requested_ = true;  // once it is logged out
-      env.offline_requested_ = true;
+      env.RequestNewLogin();
       return parts_.backend->Signal(PROSIG_SYS2BE_LOGOUT);
     }
     std::this_thread::sleep_for(pause);

@@ -22,7 +22,7 @@ class ControllerLinks {
   int BackendState() const { return backend_.BackendState(); }
   void SignalBackend(BackendSignal signal) { backend_.Signal(signal); }
   /// WAIT_LOGOUT is to go on to LOGOUT.
-  void RequestOffline() { backend_.env_.offline_requested_ = true; }
+  void RequestNewLogin() { backend_.env_.RequestNewLogin(); }
   std::string AccessToken() const { return backend_.env_.access_token_; }
   /// The secret that viewers prove to know, and the on-demand edition's share code. Empty while
   /// the device is not logged in.

@@ -50,7 +50,7 @@ void UpdateRmmCode(ControllerLinks& links) {
   }
   if (online) {
     LogInfo(LOG_QMF, "[{}] UpdateRmmCode(): logout", kTag);
-    links.RequestOffline();
+    links.RequestNewLogin();
     links.SignalBackend(PROSIG_SYS2BE_LOGOUT);
   }
   if (moves) {
