@@ -170,6 +170,23 @@ class Desktop:
                              stdout=subprocess.PIPE)
         return program.communicate()[0].decode()
 
+    def focus(self, title):
+        """Waits for a window, and gives it the keyboard. Needs a window manager."""
+        def xdotool(*command):
+            return subprocess.run(["xdotool", *command], env=self.environment, text=True,
+                                  capture_output=True, timeout=10).stdout.split()
+
+        def has_keyboard():
+            windows = xdotool("search", "--onlyvisible", "--name", title)
+            if windows and xdotool("getactivewindow") != windows[-1:]:
+                xdotool("windowactivate", windows[-1])
+                time.sleep(0.2)
+            return windows and xdotool("getactivewindow") == windows[-1:]
+
+        if not wait_for(has_keyboard, 30):
+            raise TimeoutError(f"no window {title}")
+        time.sleep(0.3)  # the program learns of it
+
     def activate(self, **details):
         log_in(self.session, self.user.pw_uid, **details)
 

@@ -229,8 +229,7 @@ class LauncherTest(unittest.TestCase):
                               env=self.desktop.environment).stdout
 
     def press(self, *keys):
-        self.x("xdotool", "search", "--sync", "--onlyvisible", "--name", "Quillmere KIV",
-               "windowactivate", "--sync")
+        self.desktop.focus("Quillmere KIV")
         self.x("xdotool", "key", "--delay", "50", *keys)
 
     def copied_code(self):
@@ -244,9 +243,7 @@ class LauncherTest(unittest.TestCase):
             "chat", CHAT, displayName="Ann")
         self.assertEqual(result, 0)
         send_line(link, "Can you see me?")
-        window = wait_for(lambda: self.x("xdotool", "search", "--onlyvisible", "--name", "^Chat$"), 20)
-        time.sleep(0.5)  # until the window manager has it
-        self.x("xdotool", "windowactivate", "--sync", window.strip())
+        self.desktop.focus("^Chat$")
         self.x("xdotool", "type", "Yes, I can")
         self.x("xdotool", "key", "Return")
         self.assertEqual(recv_line(link), "Yes, I can")

@@ -47,17 +47,12 @@ class Windows(unittest.TestCase):
         user = pipe.accept(hello)
         if hello:
             self.assertEqual(user, "ann")
-            self.wait_for_window(title)
+            self.desktop.focus(title)
         return process
 
     def x(self, *arguments):
         return subprocess.run(["xdotool", *map(str, arguments)], capture_output=True, text=True,
                               env=self.desktop.environment, timeout=20)
-
-    def wait_for_window(self, title):
-        self.assertEqual(self.x("search", "--sync", "--onlyvisible", "--name", title).returncode, 0)
-        time.sleep(0.5)  # until it has the keyboard
-        self.x("search", "--onlyvisible", "--name", title, "windowactivate", "--sync")
 
     def clipboard(self):
         return subprocess.run(["xclip", "-o", "-selection", "clipboard"], capture_output=True,
@@ -79,11 +74,11 @@ class Windows(unittest.TestCase):
         self.status.set(RemoteSessionClients="@as []", RemoteSessionIds="@ax []")
 
         self.x("key", "--delay", "80", "F10", "Down", "Return")
-        self.wait_for_window("Send Debug logs")
+        self.desktop.focus("Send Debug logs")
         self.x("key", "Return")
         self.assertEqual(pipe.recv(), (UPLOAD, b""))
 
-        self.wait_for_window("Quillmere KIV")
+        self.desktop.focus("Quillmere KIV")
         self.x("key", "alt+F4")
         self.assertEqual(pipe.recv(), (TERMINATE, b""))
         self.assertIsNone(pipe.recv())
@@ -96,7 +91,7 @@ class Windows(unittest.TestCase):
         self.status.set(ChatSessionId="'17'")
         line = "<b>Hi</b> \x1b[31mthere & \x07welcome"
         pipe.send(CHAT_LINE, texts("17", "Bob", line))
-        self.wait_for_window("Chat")
+        self.desktop.focus("Chat")
         self.x("type", "Hello, Bob")
         self.x("key", "Return")
         self.assertEqual(pipe.recv(), (CHAT_REPLY, texts("17", "ann", "Hello, Bob")))
@@ -111,15 +106,15 @@ class Windows(unittest.TestCase):
         self.assertIn("ann: Hello, Bob\n", text)
 
         self.x("key", "alt+F4")
-        self.wait_for_window("")
+        self.desktop.focus("Close chat")
         self.x("key", "Return")
         self.assertEqual(pipe.recv(), (CHAT_CLOSED, b"17"))
 
         # A line of a remote session that ended while this program started.
         pipe.send(CHAT_LINE, texts("5", "Bob", "too late"), cmd_id=1)
-        self.wait_for_window("Closed")
+        self.desktop.focus("Closed")
         self.x("key", "alt+F4")
-        self.wait_for_window("")
+        self.desktop.focus("Close chat")
         self.x("key", "Return")
         self.assertTrue(wait_for(lambda: not self.x("search", "--name", "Closed").stdout))
         program.terminate()

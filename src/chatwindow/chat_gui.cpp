@@ -213,6 +213,7 @@ bool ChatGui::ConfirmClose() {
       Translate("Are you sure you want to close this chat session?"));
   gtk_dialog_add_button(GTK_DIALOG(dialog), Translate("Close and save log"), kCloseAndSave);
   gtk_dialog_set_default_response(GTK_DIALOG(dialog), GTK_RESPONSE_CLOSE);
+  gtk_window_set_title(GTK_WINDOW(dialog), Translate("Close chat"));
   gtk_window_set_icon_name(GTK_WINDOW(dialog), "com.quillmere.chat");
   const int response = gtk_dialog_run(GTK_DIALOG(dialog));
   gtk_widget_destroy(dialog);
