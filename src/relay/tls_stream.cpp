@@ -40,7 +40,9 @@ int TlsStream::Run(SSL* session, const char* name, Limit limit, Call call) {
     int error = 0;
     char text[256] = "";
     {
+      std::unique_lock turn(turn_mutex_);
       std::lock_guard lock(ssl_mutex_);
+      turn.unlock();
       SSL* const used = session ? session : active_;
       ERR_clear_error();
       errno = 0;

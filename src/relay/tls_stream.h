@@ -48,6 +48,7 @@ class TlsStream : public ByteStream {
   std::atomic<bool> closed_ = false;
   std::mutex write_mutex_;  // held for a whole Write, so that frames never mix
   std::mutex ssl_mutex_;    // held for each single call on a session
+  std::mutex turn_mutex_;   // held while waiting for ssl_mutex_: a busy reader lets writers in
   SslPtr outer_;            // outlives the inner session, which may still be bound to it
   SslPtr inner_;
   SSL* active_ = nullptr;  // guarded by ssl_mutex_
