@@ -33,6 +33,8 @@ namespace {
 using std::chrono::steady_clock;
 
 constexpr size_t kPiece = 1 << 20;
+constexpr size_t kViewerWrite = 1 << 16;
+constexpr size_t kViewerFrame = (1 << 16) - kTlvHeaderSize;  // fills its TLS records
 constexpr int kRounds = 3;
 
 struct Files {
@@ -99,25 +101,29 @@ class Viewer {
   explicit Viewer(RelayPeer peer) : peer_(std::move(peer)) {}
 
   void Send(const std::string& json, std::string_view data = {}) {
-    std::string record;
-    PutLe(record, json.size(), 4);
-    PutLe(record, data.size(), 4);
-    record += json;
-    record += data;
-    for (size_t at = 0; at < record.size(); at += kTlvMaxPayload) {
-      const std::string frame = Frame(TLV_FILE, record.substr(at, kTlvMaxPayload));
+    std::string payload;
+    PutLe(payload, json.size(), 4);
+    PutLe(payload, data.size(), 4);
+    payload += json;
+    do {
+      const size_t piece = std::min(data.size(), kViewerFrame - payload.size());
+      payload += data.substr(0, piece);
+      data.remove_prefix(piece);
+      const std::string frame = Frame(TLV_FILE, payload);
       size_t written = 0;
       Require(SSL_write_ex(peer_.session().get(), frame.data(), frame.size(), &written) == 1,
               "sending");
-    }
+      payload.clear();
+    } while (!data.empty());
   }
   /// The next answer; its data goes into the file.
   std::string Receive(int file = -1, off_t offset = 0) {
     const std::string header = Take(8);
     ByteReader lengths(header.data(), header.size());
     const std::string json = Take(lengths.U32Le());
+    // The frames are short: written one by one they would measure this viewer, not the host.
     for (size_t left = lengths.U32Le(); left > 0;) {
-      const std::string_view piece = Payload(left);
+      const std::string piece = Take(std::min(left, kViewerWrite));
       Require(
           pwrite(file, piece.data(), piece.size(), offset) == static_cast<ssize_t>(piece.size()),
           "writing");
@@ -131,6 +137,7 @@ class Viewer {
  private:
   std::string Take(size_t size) {
     std::string bytes;
+    bytes.reserve(size);
     while (bytes.size() < size) bytes += Payload(size - bytes.size());
     return bytes;
   }
