@@ -56,7 +56,7 @@ uint8_t DeviceData::reason() const {
 void LogDevice(const std::string& hardware_id, std::span<const std::byte> description) {
   const std::string text = ByteReader(description).Text();
   const auto json = ParseJson(text);
-  if (!json) return LogError(LOG_QMF, "[{}] Unknown device_info \"{}\"", kTag, text);
+  if (!json) return LogError(LOG_QMF, "[{}] Unknown device_info of {} bytes", kTag, text.size());
   if (!json->is_object()) return;
   LogDebug(LOG_QMF, "[{}] UpdateHardwareIDInfo({}):", kTag, hardware_id);
   for (const Member& member : kMembers) {
