@@ -10,18 +10,22 @@ import statistics
 import sys
 import tempfile
 import time
+from concurrent.futures import ThreadPoolExecutor
 
 from file_window import FileWindow, make_folder
 from host import Cloud, Host
 from machine import SYSTEM_BUS, Desktop, Processes, enter_namespaces, start_bus, wait_for
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
+from files import recv_line, send_line  # noqa: E402
 from recording import Recording  # noqa: E402
 from sharing import CAPABILITIES, FEATURES, SharingViewer  # noqa: E402
 from viewer import SHARING, Viewer  # noqa: E402
 
 CLOCK = (800, 80)
+CHAT_PLACE = (860, 156)
 ENTER = (0x0D, 0x1C)
+CHAT = 27  # the message that asks for admission to a chat
 LINE = "echo Hello from the viewer"
 
 
@@ -84,6 +88,27 @@ def share(desktop, relay, session):
         f'"{content}"')
 
 
+def chat(desktop, viewer, program):
+    """A line from each side. The service would start the window by systemd, which isn't here."""
+    desktop.spawn(shutil.copy(program, desktop.home), "-s", "QMChat.sock")
+    # The service's end of a connection has the same name as the socket that waits for more.
+    wait_for(lambda: pathlib.Path("/proc/net/unix").read_text().count("@QMChat.sock") > 1)
+    link, _, _ = viewer.open_channel("chat", CHAT, displayName="Bob")
+    send_line(link, "May I help you?")
+    desktop.spawn("xdotool", "search", "--sync", "--onlyvisible", "--name", "Chat",
+                  "windowmove", *map(str, CHAT_PLACE), "windowfocus", "--sync").wait()
+    desktop.spawn("xdotool", "type", "Yes, please!").wait()
+    desktop.spawn("xdotool", "key", "Return").wait()
+    say(f'The viewer opens a chat and asks "May I help you?". The window answers: '
+        f'"{recv_line(link)}"')
+    return link
+
+
+def work_together(desktop, relay, session, stage):
+    share(desktop, relay, session)
+    return chat(desktop, Viewer(relay), stage / "QMChat")
+
+
 def main():
     parser = argparse.ArgumentParser()
     parser.add_argument("stage", type=pathlib.Path)
@@ -114,7 +139,12 @@ def main():
         say("The service has logged in. A viewer asks the relay for this computer.")
 
         session, recording = show(Viewer(cloud.relay))
-        share(desktop, cloud.relay, session)
+        with ThreadPoolExecutor() as pool:
+            work = pool.submit(work_together, desktop, cloud.relay, session, options.stage)
+            while not work.done():
+                recording.take(0.1)
+        chat_link = work.result()
+        recording.take(1)
         options.output.mkdir(parents=True, exist_ok=True)
         recording.save_picture(options.output / "screen.png")
         recording.save_video(options.output / "session.mp4", options.stage / "libcelt0.so.0")
@@ -129,6 +159,7 @@ def main():
                 f"The desktop is display {desktop.display}, the service's log is "
                 f"{place}/program/log/qmf.log")
             recording.follow(options.output / "screen.png")
+        chat_link.close()
         session.end()
     except KeyboardInterrupt:
         say("")
