@@ -5,21 +5,31 @@ Usage: soak.py PROGRAM_DIR BUILD_DIR [--sessions N] [--seconds S] [--dropped N]
 """
 
 import argparse
+import pathlib
 import random
+import subprocess
+import sys
 import time
+from collections import Counter
 from concurrent.futures import ThreadPoolExecutor
 
-from machine import enter_namespaces, wait_for
+from machine import Desktop, enter_namespaces, wait_for
 from scene import CLOCK, Scene
-from viewer import AUDIO, CLIPBOARD, COMMANDS, DATA_CHANNEL, SHARING, UNICODE_KEYS, Viewer
+
+sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
+from files import FileChannel, recv_line, send_line  # noqa: E402
+from sharing import CAPABILITIES, FEATURES  # noqa: E402
+from viewer import AUDIO, SHARING, Viewer  # noqa: E402
 
 REST = 15  # seconds until a session's last thread has ended
 WARM_UP = 10  # sessions after which all caches are filled
 MEMORY_SLACK = 4096  # kB that an allocator may keep back
+CHAT = 27  # the message that asks for admission to a chat
+CHAT_WINDOW = pathlib.Path(__file__).parent / "peers/chat_window.py"
 
 
-def visit(scene, quic=None, features=UNICODE_KEYS | COMMANDS | DATA_CHANNEL | CLIPBOARD):
-    session = Viewer(scene.cloud.relay).open(features=features, quic=quic)
+def visit(scene, quic=None):
+    session = Viewer(scene.cloud.relay).open(FEATURES, CAPABILITIES, quic)
     if session.result != 0:
         raise SystemExit(f"refused: {session.result}")
     session.frame()
@@ -37,19 +47,70 @@ def exchange(scene, session):
     session.paste()
 
 
+def exchange_files(scene, session):
+    """A file is sent into the user's home, and fetched again."""
+    path, content = scene.desktop.home / "sent", random.randbytes(300_000)
+    channel = FileChannel(scene.cloud.relay, session.link, session.details["sessionKey"])
+    if not wait_for(lambda: channel.upload(str(path), content) is None):
+        raise TimeoutError("the viewer's file does not arrive")
+    if channel.download(str(path)) != content:
+        raise ValueError("a file comes back changed")
+    path.unlink()
+    channel.close()
+
+
+def chat(scene):
+    """A viewer's line is answered by the window, which then closes."""
+    window = scene.desktop.spawn("/usr/bin/python3", CHAT_WINDOW)
+    # The service's end of a connection has the same name as the socket that waits for more.
+    wait_for(lambda: pathlib.Path("/proc/net/unix").read_text().count("@QMChat.sock") > 1)
+    link, _, _ = Viewer(scene.cloud.relay).open_channel("chat", CHAT, displayName="Bob")
+    send_line(link, "hello")
+    if recv_line(link) != "HELLO":
+        raise ValueError("the chat's answer is another one")
+    link.close()
+    window.terminate()
+    window.wait()
+
+
+def change_user(scene):
+    """The other one of two users takes the desktop."""
+    scene.desktop, scene.other_desktop = scene.other_desktop, scene.desktop
+    known = len(scene.host.log())
+    scene.desktop.activate()
+    user = f"user = {scene.desktop.user.pw_name} "
+    if not wait_for(lambda: user in scene.host.log()[known:]):
+        raise TimeoutError("the service does not notice the new user")
+
+
+def belongings(scene):
+    """Mounts, temporary files and sound modules, each with its number."""
+    things = Counter(pathlib.Path(f"/proc/{scene.host.service.pid}/mounts").read_text().splitlines())
+    things.update(map(str, pathlib.Path("/run/quillmere-streamer").rglob("*")))
+    for desktop in (scene.desktop, scene.other_desktop):
+        things.update(map(str, desktop.runtime.glob("quillmere*")))
+        modules = desktop.spawn("pactl", "list", "short", "modules", stdout=subprocess.PIPE)
+        lines = modules.communicate()[0].decode().splitlines()
+        things.update(f"{desktop.user.pw_name}: {line.split(None, 1)[1]}" for line in lines)
+    return things
+
+
 class Wear:
     """What a service uses more than it did when this began."""
 
-    def __init__(self, host, with_memory):
-        self.host = host
+    def __init__(self, scene, with_memory):
+        self.scene = scene
+        self.things = belongings(scene)
+        self.host = scene.host
         self.slack = (0, 0, MEMORY_SLACK if with_memory else float("inf"))
-        self.before = host.usage()
+        self.before = self.host.usage()
 
     def grown(self):
         now = self.host.usage()
         return [f"{name} {old} -> {new}" for name, old, new, slack in
                 zip(("descriptors", "threads", "kB of memory"), self.before, now, self.slack)
-                if new > old + slack]
+                if new > old + slack] + [f"left: {thing}" for thing in
+                                         belongings(self.scene) - self.things]
 
     def judge(self, what):
         wait_for(lambda: not self.grown(), REST)
@@ -63,7 +124,11 @@ def one_after_the_other(scene, count):
     for number in range(count):
         session = visit(scene, scene.cloud.quic if number % 4 == 0 else None)
         exchange(scene, session)
+        exchange_files(scene, session)
         session.end()
+        if number % 5 == 4:
+            chat(scene)
+            change_user(scene)
 
 
 def one_long(scene, seconds, with_memory):
@@ -78,7 +143,7 @@ def one_long(scene, seconds, with_memory):
         session.link.drop(AUDIO)
         pictures += 1
         if not wear and now > begin + seconds * 0.2:
-            wear = Wear(scene.host, with_memory)
+            wear = Wear(scene, with_memory)
     grown = wear.judge(f"a session of {seconds} s, {pictures} pictures")
     session.end()
     return grown
@@ -128,7 +193,7 @@ def wear_out(scene, options):
     with_memory = not options.sanitized
     one_after_the_other(scene, WARM_UP if with_memory else 2)
     time.sleep(REST if with_memory else REST / 3)
-    wear, failures = Wear(scene.host, with_memory), []
+    wear, failures = Wear(scene, with_memory), []
     if options.sessions:
         one_after_the_other(scene, options.sessions)
         failures += wear.judge(f"{options.sessions} sessions")
@@ -163,6 +228,8 @@ def main():
     options = parser.parse_args()
     with Scene(options.program_dir, options.build_dir) as scene:
         scene.cloud.backend.permission = SHARING
+        scene.other_desktop = Desktop("bob", 4712)
+        scene.callback(scene.other_desktop.end)
         try:
             failures = wear_out(scene, options)
         except Exception as error:  # the service's own words tell more
