@@ -54,6 +54,12 @@ void PreSessionFile::Run() {
   const ViewerInfo viewer = session()->viewer();
   session()->UpdateViewer([](ViewerInfo& info) { info.account = {}; });
   if (viewer.account.user.empty()) return;  // that would stand for the desktop user
+  // The viewer is told of its directions later, but may ask for files at once.
+  const SessionPermission permission = session()->permission();
+  if (session()->category() == SESSION_FILE && !permission.text().empty())
+    transfers_.SetTransferControl(SessionTransfers::Allowed(permission.Test(PERMIT_FILE_UPSTREAM),
+                                                            permission.Test(PERMIT_FILE_DOWNSTREAM),
+                                                            permission));
   browser_.InitWithUser(viewer.account.user, (viewer.feature_options & kHiddenFilesOption) != 0);
   StartCommands();
   // A request may still wait for its relay when the channel ends.

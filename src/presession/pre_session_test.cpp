@@ -18,7 +18,10 @@
 namespace {
 
 struct Backend : SessionLinks {
-  SessionReportAnswer SendReport(const SessionReport&) override { return {}; }
+  SessionReportAnswer SendReport(const SessionReport&) override {
+    return {.http_status = 200, .document = answer};
+  }
+  Json answer;
 };
 
 /// The host's end of a link. Keeps the commands, which a viewer reads even after the link closed.
@@ -125,7 +128,7 @@ class PreSessionTest : public testing::Test {
   PreSessionTest() {
     TestRuntimeDir();
     SessionMgr::Instance().SetExecutor(pool_);
-    SessionMgr::Instance().SetLinks(std::make_shared<Backend>());
+    SessionMgr::Instance().SetLinks(backend_);
   }
   ~PreSessionTest() override {
     pool_->ForceStop(0);
@@ -133,6 +136,7 @@ class PreSessionTest : public testing::Test {
     SessionMgr::Instance().SetExecutor(nullptr);
   }
 
+  const std::shared_ptr<Backend> backend_ = std::make_shared<Backend>();
   const std::shared_ptr<BoostAsio> pool_ = std::make_shared<BoostAsio>("SESSION", 1);
   std::mutex mutex_;  // guards lines_
   std::vector<std::string> lines_;
@@ -257,6 +261,25 @@ TEST_F(PreSessionTest, FileSessionGoesOnOverANewChannel) {
   EXPECT_EQ(second.Record()["error"], "parameter error");
   EXPECT_TRUE(channels_->DisconnectFTC(5, 0));
   EXPECT_TRUE(Eventually([&] { return second.ended.load(); }));
+}
+
+TEST_F(PreSessionTest, FileSessionKeepsToItsDirectionsFromTheStart) {
+  const auto user = UserAccount::Find(geteuid());
+  const TestDir dir;
+  backend_->answer = {{"result", 20200},
+                      {"data", {{"session", {{"id", 5}}}}},
+                      {"commands", {{"aggregate_permission", "20000"}}}};  // only to the viewer
+  Viewer session, files;
+  auto channel = channels_->CreateFile(session.stream, {{"osAcct", user->name}}, false);
+  channel->session()->SetStarted(true);
+  session.Serve(std::move(channel), 5);
+  session.Command(CMD_SESSION_ID);
+  files.Serve(channels_->CreateFTC(files.stream, 5, false), 0);
+  files.SendRecord({{"request", "uploadFile"},
+                    {"fileID", "u"},
+                    {"fileName", "b"},
+                    {"fullPath", dir.path() + "/b"}});
+  EXPECT_EQ(files.Record()["error"], "Not allow to upload file");
 }
 
 TEST_F(PreSessionTest, ClosesChannelsOfAKind) {
