@@ -2,9 +2,11 @@
 
 #include <glib.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -242,6 +244,24 @@ TEST_F(Transfers, UnfinishedUploadLeavesTheOldFile) {
   Upload("b", 2500, 1000);
   manager_.Stop();
   EXPECT_EQ(Files(), before);
+  EXPECT_EQ(Read(Path("b")), "old");
+}
+
+TEST_F(Transfers, BlockThatWasHalfReplacedIsMissing) {
+  Write(Path("b"), "old");
+  Upload("b", 2000, 1000);
+  Block(0, std::string(1000, 'a'));
+  Block(1, std::string(1000, 'a'));
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &usual), 0);
+  const auto old_handler = signal(SIGXFSZ, SIG_IGN);
+  const rlimit low = {.rlim_cur = 1500, .rlim_max = usual.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &low);
+  const Json refused = Block(1, std::string(1000, 'b'));
+  setrlimit(RLIMIT_FSIZE, &usual);
+  signal(SIGXFSZ, old_handler);
+  EXPECT_FALSE(refused.contains("md5"));
+  EXPECT_TRUE(Close("u1").contains("error"));
   EXPECT_EQ(Read(Path("b")), "old");
 }
 

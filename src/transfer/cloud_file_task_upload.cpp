@@ -125,6 +125,8 @@ bool CCloudFileTaskUpload::WriteBlock(int64_t index, std::span<const std::byte> 
   const auto block = static_cast<size_t>(index);
   const uint64_t offset = block * block_size_;
   if (data.size() != std::min(block_size_, file_size_ - offset)) return false;
+  if (written_[block]) missing_ += data.size();
+  written_[block] = false;  // a failure may leave half of it replaced
   for (size_t done = 0; done < data.size();) {
     const ssize_t put =
         pwrite(file_.get(), &data[done], data.size() - done, static_cast<off_t>(offset + done));
@@ -135,7 +137,7 @@ bool CCloudFileTaskUpload::WriteBlock(int64_t index, std::span<const std::byte> 
     }
     done += static_cast<size_t>(put);
   }
-  if (!written_[block]) missing_ -= data.size();
+  missing_ -= data.size();
   written_[block] = true;
   return true;
 }
