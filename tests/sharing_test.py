@@ -121,6 +121,25 @@ class Daemon(SharingTest, unittest.TestCase):
                 self.assertEqual((file["fileName"], file["fileSize"]), ("a b#+%.txt", "6"))
                 self.assertEqual(self.viewer.channel.download(file["copyPath"]), b"copied")
 
+    def test_tells_every_viewer_what_is_copied_here(self):
+        self.manage_windows()
+        relay = self.scene.cloud.relay
+        session = Viewer(relay).open(FEATURES, CAPABILITIES)
+        self.addCleanup(session.link.close)
+        self.assertTrue(wait_for(lambda: session.clipboard_on))
+        viewers = self.viewer, SharingViewer(relay, session)
+        folder = make_folder(self.desktop, "copy-for-all")
+        (folder / "many").mkdir()  # so that one list is asked for while the other is made
+        for number in range(5000):
+            (folder / "many" / str(number)).touch()
+        window = FileWindow(self.desktop, "thunar", folder)
+        self.addCleanup(window.close)
+        told = [lambda viewer=viewer: viewer.find("updateClipboard") for viewer in viewers]
+        window.copy_until(lambda: any(find() for find in told))
+        for find in told:
+            self.assertTrue(wait_for(find, 5))
+            self.assertEqual(len(find()["files"]), 5001)
+
     def test_drops_the_viewers_files(self):
         for manager in MANAGERS:
             with self.subTest(manager):

@@ -46,7 +46,6 @@ bool IsFolder(const Json& entry) { return Text(entry, "isFolder") == "1"; }
 DragDrop::DragDrop() = default;
 
 DragDrop::~DragDrop() {
-  newer_list_ = true;
   worker_.ForceStop(0);
   worker_.Join();
 }
@@ -64,7 +63,7 @@ void DragDrop::Bind(const Session& session) {
 
 void DragDrop::StopAll(const Session& session) {
   std::promise<void> done;
-  newer_list_ = true;
+  session->newer_list = true;
   Post([&] {
     if (session_ == session) Bind(nullptr);
     done.set_value();
@@ -239,15 +238,15 @@ void DragDrop::StopAllUpload() {
 
 void DragDrop::SendUpdateClipboardRequest(const Session& session,
                                           const std::vector<std::string>& paths) {
-  newer_list_ = true;
-  ++waiting_lists_;
+  session->newer_list = true;
+  ++session->waiting_lists;
   Post([this, session, paths] {
-    if (--waiting_lists_ > 0) return;
-    newer_list_ = false;
+    if (--session->waiting_lists > 0) return;
+    session->newer_list = false;
     if (!FindUser()) return;
     RequestFile file(*session->items, "REQ.DAT", ITEM_DRAG_DROP_3);
     file.Write(std::string(R"({"files":)"));
-    if (!WriteFileList(file, paths, "copyPath", *user_, newer_list_)) return;
+    if (!WriteFileList(file, paths, "copyPath", *user_, session->newer_list)) return;
     file.Write(std::string(R"(,"request":"updateClipboard"})"));
     file.Send();
   });
@@ -293,8 +292,8 @@ void DragDrop::OnFileListRequest(const Json& request) {
   file.Write(std::string(R"({"ID":)"));
   file.Write(JsonMember(request, "ID"));
   file.Write(std::string(R"(,"files":)"));
-  newer_list_ = false;
-  if (!WriteFileList(file, paths, "dragPath", *user_, newer_list_)) return;
+  session_->newer_list = false;
+  if (!WriteFileList(file, paths, "dragPath", *user_, session_->newer_list)) return;
   file.Write(std::string(R"(,"request":"fileListResponse"})"));
   if (file.Send()) download_deadline_ = Clock::now() + kEndSoon;
 }

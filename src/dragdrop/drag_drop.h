@@ -28,6 +28,10 @@ struct DragDropSession {
   std::function<void(int16_t x, int16_t y, bool relative)> move_pointer;
   std::function<void(uint8_t keycode, bool pressed)> press_key;
   std::function<void()> release_button;
+
+  // DragDrop's own. Each viewer is told of a copy, so each has its lists.
+  mutable std::atomic<int> waiting_lists = 0;  // of copied files
+  mutable std::atomic<bool> newer_list = false;
 };
 
 /// Files between the viewers' desktops and this one, by copy and paste or by dragging.
@@ -108,9 +112,6 @@ class DragDrop {
   bool downloading_ = false;
   LocalFiles download_files_;
   Clock::time_point download_deadline_;
-
-  std::atomic<int> waiting_lists_ = 0;  // of copied files
-  std::atomic<bool> newer_list_ = false;
 
   std::mutex mutex_;  // guards the two below
   std::shared_ptr<UploadFiles> mounted_files_;
