@@ -34,6 +34,7 @@ class CEncoderVideo : public CEncoder, public CBaseThread {
   void HandleEvent(const ObjEvent* event) override;
   void EventToSink(MediaPkg* package) override { CMMObj::EventToSink(package); }
   void EventToSource() override { CMMObj::EventToSource(); }
+  bool hardware() const { return hardware_; }
 
  protected:
   /// Finds the encoder's library or device. False: not here.

@@ -249,7 +249,9 @@ std::shared_ptr<CEncoderVideo> CMediaMgr::CreateVideoEncoder(uint32_t index) {
 
 void CMediaMgr::ReplaceEncoders() {
   std::lock_guard lock(monitor_mutex_);
-  if (exiting_ || encoder_kind() == ENCODER_VIDEO_X264) return;
+  // The choice may have fallen back already, for a monitor that the GPU did not take.
+  const auto on_gpu = [](const VideoChain& chain) { return chain.encoder->hardware(); };
+  if (exiting_ || std::ranges::none_of(Chains(), on_gpu)) return;
   encoder_choice_.FallBack();
   std::vector<VideoChain> chains;
   for (const VideoChain& old : Chains()) {

@@ -387,4 +387,33 @@ INSTANTIATE_TEST_SUITE_P(Drivers, GpuTest,
                            return info.param == ENCODER_VIDEO_VAAPI ? "VaApi" : "Nvenc";
                          });
 
+/// Whose cards take only so many monitors.
+class NvencTest : public GpuTest {};
+
+TEST_P(NvencTest, FailureOfTheLastMonitorOnTheGpuLeavesItToTheSoftwareToo) {
+  auto server = XServer::Dummy(2);
+  setenv("STUB_FAULT", "", 1);
+  StartSession(0, true);
+  ASSERT_TRUE(ScreenMgr::Instance()->SetActiveMonitorWithId(1));
+  Send(E_SWITCH_MONITOR);
+  ASSERT_TRUE(viewer_->FetchPicture());
+  ASSERT_EQ(media_->encoder_kind(), GetParam());
+
+  setenv("STUB_FAULT", "open 1", 1);
+  ASSERT_TRUE(ScreenMgr::Instance()->SetActiveMonitorWithId(kMultiWindowMonitorId));
+  Send(E_SWITCH_MONITOR);
+  ASSERT_EQ(media_->encoder_kind(), ENCODER_VIDEO_X264);
+
+  setenv("STUB_FAULT", "encode 1", 1);
+  int first_monitor = 0;
+  for (int i = 0; i < 24; ++i) {
+    const auto picture = viewer_->FetchPicture();
+    ASSERT_TRUE(picture);
+    if (i >= 12 && picture->display_id == 1) ++first_monitor;
+  }
+  EXPECT_GT(first_monitor, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Driver, NvencTest, testing::Values(ENCODER_VIDEO_NVENC));
+
 }  // namespace
