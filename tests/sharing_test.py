@@ -181,6 +181,7 @@ class Daemon(SharingTest, unittest.TestCase):
                 path = str(folder / "a b.txt")
                 self.assertEqual(answer["files"],
                                  [{"dragPath": path, "fileName": "a b.txt", "isFolder": "0"}])
+                time.sleep(5.5)  # the viewer's user looks for a place
                 self.viewer.request("fileListRequest", ID="7", files=[
                     {"dragPath": path}, {"dragPath": "/etc"}])
                 answer = self.viewer.wait_for("fileListResponse")

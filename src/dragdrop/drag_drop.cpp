@@ -273,6 +273,7 @@ void DragDrop::SendQueryResponse(const std::string& uri_list) {
   if (!user_) return;
   download_files_ = FindLocalFiles(ParseUriList(uri_list), *user_);
   if (download_files_.empty()) return;
+  download_deadline_ = Clock::time_point::max();  // the viewer's user may take his time
   Json files = Json::array();
   for (const auto& [path, is_folder] : download_files_)
     files.push_back({{"dragPath", path},
