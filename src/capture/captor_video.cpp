@@ -259,17 +259,21 @@ bool CaptorVideo::ViewerAsks() const {
 
 void CaptorVideo::ApplyScaleToken(CEnvData& session, uint32_t token, uint32_t display) {
   LogInfo(LOG_OBJ, "[{}] [{}, {}] token = 0x{:x}", kTag, session_index(), display_index_, token);
+  const auto scale = [this](float wanted) {
+    LimitResolution(video_config_.SrcWidth, video_config_.SrcHeight);  // gives the least ratio
+    video_config_.ScaleRatio = std::max(video_config_.ScaleRatio, wanted);
+  };
   switch (token) {
     case 0x12340011:
-      video_config_.ScaleRatio = 1.0f;
+      scale(1.0f);
       session.UseSharpFps(display);
       break;
     case 0x12340012:
-      video_config_.ScaleRatio = 1.5f;
+      scale(1.5f);
       session.UseSmoothFps(display);
       break;
     case 0x12340013:
-      video_config_.ScaleRatio = 2.0f;
+      scale(2.0f);
       session.UseSmoothFps(display);
       break;
     default:

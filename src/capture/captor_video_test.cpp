@@ -241,6 +241,7 @@ TEST_F(CaptorTest, PictureIsTrueInEverySizeDepthAndColourSpace) {
     EXPECT_TRUE(Shows(*picture, picture->width - 1, bottom, 0x2060D0));
     EXPECT_EQ(encoder.configurations(), 1);
     EXPECT_EQ(Fetch(encoder)->type, c.profile == 3 ? 16 : 0);
+    EXPECT_EQ(Fetch(encoder, 0x12340011)->width, picture->width);  // full size, within the limit
     viewer_->Close();
     for (const auto& encoder : encoders_) encoder->Stop();
     encoders_.clear();
