@@ -199,16 +199,15 @@ void ScreenMgr::SetBlankScreen(bool on) {
 }
 
 bool ScreenMgr::SwitchBlank(bool on) {
-  if (xcb_.has_error()) return false;
-  bool reached = false;
-  for (MonitorInfo& monitor : GetMonitorList()) {
-    if (monitor.is_virtual) continue;
+  // Also those that drive no monitor now: the next one would come with the ramps that they keep.
+  for (xcb_randr_crtc_t crtc : xcb_.get_crtcs()) {
+    MonitorInfo monitor;
+    monitor.crtc = crtc;
     monitor.gamma_red = monitor.gamma_green = monitor.gamma_blue = 1;
     monitor.brightness = on ? 0 : 1;
     xcb_.apply_output_gamma(&monitor);
-    reached = true;
   }
-  return reached && !xcb_.has_error();
+  return !xcb_.has_error();
 }
 
 void ScreenMgr::ArmGiveBack() {

@@ -218,8 +218,8 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   void StoreSavedMode();
   void LoadSavedMode();
   void ForgetSavedMode();
-  /// False when no monitor could be reached.
   bool IsRemoteControlled() const;
+  /// False when the display could not be reached.
   bool SwitchBlank(bool on);
 
   // The callers of these hold monitor_mutex_.

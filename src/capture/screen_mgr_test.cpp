@@ -58,10 +58,10 @@ class ScreenMgrTest : public testing::Test {
     return screen;
   }
 
-  static float Brightness(const char* display = nullptr) {
+  static float Brightness(const char* display = nullptr, size_t monitor = 0) {
     Xcb xcb;
     xcb.connect(display);
-    return xcb.update_outputs().at(0).brightness;
+    return xcb.update_outputs().at(monitor).brightness;
   }
   static uint32_t Width() {
     Xcb xcb;
@@ -202,6 +202,28 @@ TEST_F(ScreenMgrTest, BlankScreenFollowsTheSetting) {
   EXPECT_GT(Brightness(), 0.9f);
   screen->SetBlankScreen(true);  // of a timer that was under way
   EXPECT_GT(Brightness(), 0.9f);
+  EXPECT_FALSE(Registry::Instance().HasKey("ScreenBrightnessModified"));
+}
+
+TEST_F(ScreenMgrTest, MonitorThatWasAwayMeanwhileIsLitToo) {
+  auto server = XServer::Dummy(2);
+  auto screen = MakeScreen();
+  screen->SetBlankScreen(true);
+  ASSERT_EQ(Brightness(nullptr, 1), 0);
+  ASSERT_EQ(SystemFull("xrandr", {"--output", "DUMMY1", "--off"}), 0);
+  ASSERT_TRUE(screen->UpdateMonitorInfo());
+  screen->SetBlankScreen(false);
+  ASSERT_EQ(SystemFull("xrandr", {"--output", "DUMMY1", "--auto", "--right-of", "DUMMY0"}), 0);
+  EXPECT_GT(Brightness(nullptr, 1), 0.9f);
+}
+
+TEST_F(ScreenMgrTest, BlankScreenEndsWithoutAMonitor) {
+  auto server = XServer::Dummy(1);
+  auto screen = MakeScreen();
+  ASSERT_EQ(SystemFull("xrandr", {"--output", "DUMMY0", "--off"}), 0);
+  ASSERT_TRUE(screen->UpdateMonitorInfo());
+  screen->SetBlankScreen(true);
+  screen->Stop();
   EXPECT_FALSE(Registry::Instance().HasKey("ScreenBrightnessModified"));
 }
 

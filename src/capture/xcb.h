@@ -180,6 +180,7 @@ class Xcb {
   bool set_screen_size(uint32_t width, uint32_t height);
 
   // Gamma ramps: all red values of a CRTC, then all green, then all blue.
+  std::vector<xcb_randr_crtc_t> get_crtcs();
   uint16_t get_crtc_gamma_size(xcb_randr_crtc_t crtc);
   bool get_crtc_gamma(xcb_randr_crtc_t crtc, std::vector<uint16_t>* ramps);
   bool set_crtc_gamma(xcb_randr_crtc_t crtc, const std::vector<uint16_t>& ramps);

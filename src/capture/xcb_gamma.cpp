@@ -45,6 +45,14 @@ float FitGamma(std::span<const uint16_t> ramp, float brightness) {
 
 }  // namespace
 
+std::vector<xcb_randr_crtc_t> Xcb::get_crtcs() {
+  std::lock_guard lock(outputs_mutex_);
+  if (auto x = Use()) RefreshResources(*x);
+  if (!resources_) return {};
+  const auto* crtcs = xcb_randr_get_screen_resources_current_crtcs(resources_.get());
+  return {crtcs, crtcs + resources_->num_crtcs};
+}
+
 uint16_t Xcb::get_crtc_gamma_size(xcb_randr_crtc_t crtc) {
   auto x = Use();
   if (!x) return 0;
