@@ -160,6 +160,16 @@ TEST_F(ScreenMgrTest, ListFollowsTheMonitors) {
   EXPECT_FALSE(screen->SetMonitorResolution(800, 600, false));
 }
 
+TEST_F(ScreenMgrTest, OneMonitorEndsTheWindowForEach) {
+  auto server = XServer::Dummy(2);
+  auto screen = MakeScreen(true);
+  ASSERT_TRUE(screen->SetActiveMonitorWithId(kMultiWindowMonitorId));
+  ASSERT_EQ(SystemFull("xrandr", {"--output", "DUMMY1", "--off"}), 0);
+  ASSERT_TRUE(screen->UpdateMonitorInfo());  // as after a change of resolution
+  EXPECT_FALSE(screen->IsMultiWindowMode());
+  EXPECT_EQ(screen->GetActiveMonitorId(), 1);
+}
+
 TEST_F(ScreenMgrTest, ResolutionIsGivenBackAfterTheLastSession) {
   auto server = XServer::Dummy(1);
   auto screen = MakeScreen();

@@ -80,7 +80,7 @@ bool ScreenMgr::RebuildMonitors(int* change) {
   physical_monitor_count_ = physical;
   monitor_list_ = std::move(monitors);
   FollowActiveMonitor();
-  if (change && difference < 0 && multi_window_) FollowLostMonitors();
+  if (multi_window_) FollowLostMonitors();
   if (FindActiveMonitor()) return true;
   LogError(LOG_QMF,
            "[{}] UpdateMonitorInfo() failed, monitor_list_.size() = {}, active_monitor_ = {}", kTag,
@@ -127,6 +127,7 @@ void ScreenMgr::FollowActiveMonitor() {
 }
 
 void ScreenMgr::FollowLostMonitors() {
+  if (monitor_list_.empty()) return;
   if (physical_monitor_count_ > 1) {
     if (client_active_id_ <= physical_monitor_count_) return;
     client_active_id_ = primary_monitor_ + 1;
