@@ -53,7 +53,7 @@ void ScreenMgr::SaveActiveMonitor() {
 }
 
 bool ScreenMgr::SetMonitorResolution(uint32_t width, uint32_t height, bool nearest) {
-  std::lock_guard control(control_mutex_);
+  std::unique_lock control(control_mutex_);
   MonitorInfo monitor;
   if (!GetWatchedEntry(&monitor)) return false;
   if (monitor.is_virtual) {
@@ -82,7 +82,8 @@ bool ScreenMgr::SetMonitorResolution(uint32_t width, uint32_t height, bool neare
     saved_mode_.set_mode = earlier;
     StoreSavedMode();
   }
-  Post(&ScreenMgr::RefreshMonitors);
+  control.unlock();
+  UpdateMonitorInfo();  // the next viewer is told the new size
   return changed;
 }
 
