@@ -296,6 +296,26 @@ TEST_F(RelayConnectionTest, FramesOfManyWritersStayWhole) {
   EXPECT_EQ(Read(*connection, TLV_CONTROL, 5000).size(), 5000u);
 }
 
+TEST_F(RelayConnectionTest, NewKeysDoNotHoldWritersUp) {
+  auto [connection, peer] = MakeLink();
+  constexpr int kFrames = 3000;
+  auto writer = std::async(std::launch::async, [&connection = connection] {
+    const std::string payload(1000, 'v');
+    int sent = 0;
+    while (sent < kFrames && connection->SendTlvData(TLV_VIDEO1, payload.data(), 1000) > 0) ++sent;
+    return sent;
+  });
+  SSL* const session = peer.session().get();
+  for (int i = 0; i < kFrames; ++i) {
+    if (!SSL_renegotiate_pending(session)) {
+      SSL_renegotiate(session);
+      SSL_do_handshake(session);
+    }
+    ASSERT_EQ(peer.Receive(1004).size(), 1004u) << i;
+  }
+  EXPECT_EQ(writer.get(), kFrames);
+}
+
 TEST_F(RelayConnectionTest, WriterGivesUpOnAPeerThatStoppedReading) {
   auto connection = Make({.exchange = 500ms});
   auto connected = std::async(std::launch::async, [&] { return connection->Connect(); });

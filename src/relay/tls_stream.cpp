@@ -15,6 +15,7 @@ namespace {
 using std::chrono::steady_clock;
 
 constexpr char kTag[] = "RelayConnection";
+constexpr int kLookAgain = 100;  // milliseconds
 
 steady_clock::time_point Deadline(ByteStream::Limit limit) {
   return limit == ByteStream::kNoLimit ? steady_clock::time_point::max()
@@ -58,8 +59,10 @@ int TlsStream::Run(SSL* session, const char* name, Limit limit, Call call) {
         LogError(LOG_OBJ, "[{}] [{}] {}() error = {}: {}", kTag, id(), name, error, text);
       return -1;
     }
-    const int left = MillisecondsLeft(deadline);
+    int left = MillisecondsLeft(deadline);
     if (left == 0) return 0;
+    // A write may want to read while the keys are negotiated anew, and the reader take that first.
+    if (error == SSL_ERROR_WANT_READ && left > 0) left = std::min(left, kLookAgain);
     pollfd poll_fd = {socket_.get(), short(error == SSL_ERROR_WANT_READ ? POLLIN : POLLOUT), 0};
     poll(&poll_fd, 1, left);
   }
