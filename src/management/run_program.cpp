@@ -86,6 +86,8 @@ void Pause(std::chrono::nanoseconds time) {
 
 ProgramEnd RunProgram(const std::string& user, std::vector<std::string> words, int output, int file,
                       std::optional<steady_clock::time_point> deadline) {
+  // Not even for a moment: what it does first may not bear to be cut off.
+  if (deadline && steady_clock::now() > *deadline) return ProgramEnd::TIMED_OUT;
   const UniqueFd nothing(open("/dev/null", O_RDWR | O_CLOEXEC));
   if (output < 0) output = nothing.get();
   std::vector<int> descriptors = {nothing.get(), output, output};

@@ -216,6 +216,13 @@ TEST_F(ScriptOrderTest, ALimitEndsTheProgramAndWhatItStarted) {
   ASSERT_FALSE(child.empty());
   std::string status = Content("/proc/" + child.substr(0, child.size() - 1) + "/stat");
   EXPECT_TRUE(status.empty() || status.find(") Z ") != status.npos) << status;
+
+  // One whose download took all of the time is not begun.
+  const std::string begun = directory_ / "begun";
+  order = RootOrder("#!/bin/sh\n> " + begun + "\n");
+  order["time_limit"] = 1;
+  EXPECT_EQ(Run(order).result, -5);
+  EXPECT_FALSE(fs::exists(begun));
 }
 
 }  // namespace
