@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <climits>
 #include <cstdio>
 #include <filesystem>
 #include <optional>
@@ -27,6 +28,7 @@ namespace {
 constexpr char kTag[] = "OneToMany";
 constexpr int kTooLate = -5;
 constexpr mode_t kUsualMode = 0644;
+constexpr int kMostLinks = 40;  // in a path, as for the kernel
 
 std::string PartialName(const std::string& name, const std::string& action_id,
                         const std::string& action_log_id) {
@@ -34,6 +36,32 @@ std::string PartialName(const std::string& name, const std::string& action_id,
 }
 
 std::string PathOf(const UniqueFd& file) { return "/proc/self/fd/" + std::to_string(file.get()); }
+
+/// Opens a folder, link by link. Whoever may write somewhere on the way could lead root with a link
+/// to where he may not write himself. One of his counts only if it leads to a folder of his own.
+/// `worker`: whose links all count, beside root's. `make`: with what is missing of the path.
+UniqueFd OpenFolder(int from, const fs::path& path, uid_t worker, bool make, int& links_left) {
+  constexpr int kFlags = O_PATH | O_CLOEXEC;
+  UniqueFd folder(openat(from, path.is_absolute() ? "/" : ".", kFlags | O_DIRECTORY));
+  for (const fs::path& name : path.relative_path()) {
+    if (name.empty()) continue;  // behind a slash at the end
+    if (make) mkdirat(folder.get(), name.c_str(), 0777);
+    UniqueFd next(openat(folder.get(), name.c_str(), kFlags | O_NOFOLLOW));
+    struct stat status{}, end{};
+    if (!next || fstat(next.get(), &status) != 0) return UniqueFd();
+    if (S_ISLNK(status.st_mode)) {
+      char target[PATH_MAX];
+      const ssize_t size = readlinkat(next.get(), "", target, sizeof target);
+      if (size <= 0 || --links_left < 0) return UniqueFd();
+      next = OpenFolder(folder.get(), std::string(target, size), worker, false, links_left);
+      if (!next || fstat(next.get(), &end) != 0) return UniqueFd();
+      if (status.st_uid != 0 && status.st_uid != worker && status.st_uid != end.st_uid)
+        return UniqueFd();
+    }
+    folder = std::move(next);
+  }
+  return folder;
+}
 
 /// One element of "files".
 struct FileEntry {
@@ -152,21 +180,21 @@ class FileOrder {
       return FILE_NO_FOLDER;
     }
     LogInfo(LOG_QMF, "[{}] FileDispatch(): Downloading {}", kTag, entry.path);
-    if (!fs::exists(status)) {
-      if (!entry.create_dir) {
-        LogError(LOG_QMF,
-                 "[{}] FileDispatch(): Creating directories is needed but not allowed, the "
-                 "download is considered as failed!",
-                 kTag);
-        return FILE_NO_FOLDER;
-      }
-      fs::create_directories(parent, error);
-      if (error) {
-        LogError(LOG_QMF, "[{}] FileDispatch(): mkdir failed", kTag);
-        return FILE_MKDIR_FAILED;
-      }
+    const bool make = !fs::exists(status);
+    if (make && !entry.create_dir) {
+      LogError(LOG_QMF,
+               "[{}] FileDispatch(): Creating directories is needed but not allowed, the "
+               "download is considered as failed!",
+               kTag);
+      return FILE_NO_FOLDER;
     }
-    folder.reset(open(parent.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    int links_left = kMostLinks;
+    folder = OpenFolder(AT_FDCWD, parent, account_ ? account_->uid : 0, make, links_left);
+    if (!folder) {
+      LogError(LOG_QMF, "[{}] FileDispatch(): {}", kTag,
+               make ? "mkdir failed" : "dest_path's parent cannot be used");
+      return make ? FILE_MKDIR_FAILED : FILE_NOT_WRITTEN;
+    }
     if (auto outcome = CheckExisting(entry, folder, name)) return outcome;
     unlinkat(folder.get(), partial.c_str(), 0);  // of an earlier attempt, or a trap
     file.reset(openat(folder.get(), partial.c_str(),

@@ -157,6 +157,28 @@ TEST_F(FileOrderTest, PlantedFilesAreReplacedNotFollowed) {
   EXPECT_EQ(Content(precious), "precious");
   EXPECT_FALSE(fs::is_symlink(place_ / "a"));
 
+  // Nor does a user lead root to places that are not his.
+  const uid_t nobody = getpwnam("nobody")->pw_uid;
+  const fs::path own = place_ / "own", target = directory_ / "target";
+  for (const fs::path& folder : {own, own / "real", target}) {
+    fs::create_directory(folder);
+    ASSERT_EQ(chown(folder.c_str(), folder == target ? 0 : nobody, 0), 0);
+  }
+  for (const auto& [name, to] : std::map<std::string, fs::path>{
+           {"out", target}, {"up", "../../target"}, {"in", "real"}, {"loop", "loop/loop"}}) {
+    fs::create_symlink(to, own / name);
+    ASSERT_EQ(lchown((own / name).c_str(), nobody, 0), 0);
+  }
+  fs::create_symlink(own / "in", place_ / "roots");
+  EXPECT_EQ(Outcome(File(own / "out/x")), FILE_NOT_WRITTEN);
+  EXPECT_EQ(Outcome(File(own / "up/x")), FILE_NOT_WRITTEN);
+  EXPECT_EQ(Outcome(File(own / "out/new/x", {{"create_dir", true}})), FILE_MKDIR_FAILED);
+  EXPECT_EQ(Outcome(File(own / "loop/x", {{"create_dir", true}})), FILE_MKDIR_FAILED);
+  EXPECT_EQ(FilesIn(target), 0u);
+  EXPECT_EQ(Outcome(File(own / "in/x")), FILE_PLACED);
+  EXPECT_EQ(Outcome(File(place_ / "roots/new/x", {{"create_dir", true}})), FILE_PLACED);
+  EXPECT_EQ(FilesIn(own / "real"), 2u);
+
   for (const char* name : {"-f", "a b", "$(id)", "'\"\n;"})
     EXPECT_EQ(Outcome(File(place_ / name, {{"chmod", "600"}})), FILE_PLACED) << name;
   EXPECT_EQ(Outcome(File(std::string("/etc/passwd\0x", 13))), FILE_NOT_TRIED);
