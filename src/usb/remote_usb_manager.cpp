@@ -195,8 +195,12 @@ void CRemoteUSBManager::DetachSessionDevices(int64_t session_id) {
 
 void CRemoteUSBManager::OnDisconnected() {
   LogDebug(LOG_QMF, "[{}] Disconnected from QMUsb", kTag);
-  if (const auto link = connection(); !link || !link->connected())
-    init_state_ = InitState::Unknown;  // unless there is a new program already
+  {
+    // The link's own thread may be here. It must not become its last owner, so it takes no copy.
+    std::lock_guard lock(connection_mutex_);
+    if (!connection_ || !connection_->connected())
+      init_state_ = InitState::Unknown;  // unless there is a new program already
+  }
   Devices lost;
   {
     std::lock_guard lock(devices_mutex_);
