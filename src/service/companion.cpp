@@ -110,6 +110,7 @@ void AgentSupervisor::CheckQMAgent() {
     System("killall -q -9 QMAgent");
     StartQMAgent();
     g_PipeMgrs.Drop(PIPE_AGENT);
+    on_end_();
   }
 }
 

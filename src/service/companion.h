@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -32,6 +33,9 @@ class Companion {
 /// service, unless one has connected by then, and again 10 s after each end.
 class AgentSupervisor {
  public:
+  /// `on_end`: called after each end of an agent.
+  explicit AgentSupervisor(std::function<void()> on_end) : on_end_(std::move(on_end)) {}
+
   void Start();
   /// Ends the agent too.
   void Stop();
@@ -41,6 +45,7 @@ class AgentSupervisor {
   void StartQMAgent();
   bool Pause();
 
+  const std::function<void()> on_end_;
   std::mutex mutex_;  // guards stop_
   std::condition_variable stopped_;
   bool stop_ = false;

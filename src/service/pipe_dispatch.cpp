@@ -247,11 +247,15 @@ void PipeDispatch::OnAgent(int type, int cmd_id, const char* data, size_t size) 
       return DBus::Service::SetCommandSessionId(id);
     }
     case QMAGENT_NOTIFY_QMFEAT_CMPT_CLOSED:
-      if (cmd_id != env.command_session_index_) return;
-      env.command_session_index_ = 0;
-      env.command_session_client_ = "";
-      env.command_session_status_ = 0;
-      DBus::Service::SetCommandSessionClient("");
-      return DBus::Service::SetCommandSessionId("");
+      if (cmd_id == env.command_session_index_) EndComponent();
   }
+}
+
+void PipeDispatch::EndComponent() {
+  QMSZorBEEnvData& env = parts_.backend->env_;
+  env.command_session_index_ = 0;
+  env.command_session_client_ = "";
+  env.command_session_status_ = 0;
+  DBus::Service::SetCommandSessionClient("");
+  DBus::Service::SetCommandSessionId("");
 }

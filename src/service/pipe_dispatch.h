@@ -16,6 +16,8 @@ class PipeDispatch {
   explicit PipeDispatch(const Parts& parts) : parts_(parts), updates_(parts) {}
 
   void pipeMsgCallback(PIPE_TYPE pipe, int type, int cmd_id, const char* data, size_t size);
+  /// The agent's component has ended, or the agent with it.
+  void EndComponent();
 
  private:
   void OnGui(int type, int cmd_id, const char* data, size_t size);

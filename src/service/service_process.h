@@ -46,6 +46,6 @@ class ServiceProcess {
   PipeDispatch dispatch_{parts_};
   UtilityRequests requests_{parts_, dispatch_};
   std::vector<std::unique_ptr<PipeMon>> listeners_;
-  AgentSupervisor agent_;
+  AgentSupervisor agent_{[this] { dispatch_.EndComponent(); }};
   KivWindow kiv_window_;
 };
