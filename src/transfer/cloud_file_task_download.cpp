@@ -142,7 +142,8 @@ CCloudFileTaskDownload::ReadResult CCloudFileTaskDownload::TakeBlock(int64_t ind
   while (in_order && ahead_.size() < kBlocksAhead) {
     const int64_t later = next_ + static_cast<int64_t>(ahead_.size());
     if (later >= static_cast<int64_t>(layout_.count)) break;
-    ahead_.push_back(std::async(std::launch::async, [this, later] { return ReadBlock(later); }));
+    // Where no thread is to be had, the block is read when it is wanted.
+    ahead_.push_back(std::async([this, later] { return ReadBlock(later); }));
   }
   return block;
 }

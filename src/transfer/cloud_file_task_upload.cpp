@@ -155,7 +155,8 @@ std::string CCloudFileTaskUpload::UploadBlock(const std::string& block_id,
         compress_ && compressed_type & kZlibBlocks && UncompressBlock(data, block_size_, &plain);
     data = {plain.data(), plain.size()};
   }
-  const auto mode = data.size() >= kLargeBlock ? std::launch::async : std::launch::deferred;
+  const auto mode = data.size() >= kLargeBlock ? std::launch::async | std::launch::deferred
+                                               : std::launch::deferred;
   auto md5 = std::async(mode, [data] { return CalcMD5(data); });
   // Without "md5" the viewer sends the block again.
   if (valid && WriteBlock(index, data))
