@@ -89,13 +89,19 @@ class FilesTest(unittest.TestCase):
         self.assertNotIn("error", channel.end_upload())
         self.assertEqual(target.read_bytes(), content)
 
-        # The viewer vanishes, and leaves nothing.
+        # The viewer vanishes, and leaves nothing: a file that was begun has no name yet.
+        def has_begun_file():
+            files = subprocess.run(["ls", "-l", f"/proc/{self.host.service.pid}/fd"],
+                                   capture_output=True, text=True).stdout
+            return f" {target.parent}/#" in files
+
         before = sorted(os.listdir(self.desktop.home))
         channel.begin_upload(str(target), content)
         channel.send_block(content, 0)
-        self.assertNotEqual(sorted(os.listdir(self.desktop.home)), before)
+        self.assertTrue(has_begun_file())
+        self.assertEqual(sorted(os.listdir(self.desktop.home)), before)
         session.link.close()
-        self.assertTrue(wait_for(lambda: sorted(os.listdir(self.desktop.home)) == before))
+        self.assertTrue(wait_for(lambda: not has_begun_file()))
         self.assertEqual(target.read_bytes(), content)
 
     def test_browsing_beside_a_remote_session(self):

@@ -205,6 +205,7 @@ TEST_F(Transfers, UploadAppearsWhenItIsComplete) {
   EXPECT_EQ(Block(2, content.substr(2000))["md5"], MD5(content.substr(2000)));
   EXPECT_EQ(Block(0, Noise(1000))["md5"], MD5(content.substr(0, 1000)));
   EXPECT_EQ(Read(Path("b")), "old");
+  EXPECT_EQ(Files(), std::vector<std::string>{"b"});  // nothing would survive a crash
 
   FileBlock packed;
   const std::string plain(1000, 'x');

@@ -100,12 +100,15 @@ bool CCloudFileTaskUpload::CreateTmpFile(std::string* error) {
   if (!rights) return failed(EACCES);
   folder_.reset(open(directory_.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
   if (!folder_) return failed(errno);
-  file_.reset(openat(folder_.get(), file_id_.c_str(),
-                     O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0666));
-  if (!file_) {
-    const int number = errno;
-    folder_.reset();  // a file of that name is not this task's to remove
-    return failed(number);
+  if (faccessat(folder_.get(), file_id_.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0)
+    return failed(EEXIST);
+  if (!ForDesktop())
+    file_.reset(openat(folder_.get(), ".", O_WRONLY | O_TMPFILE | O_CLOEXEC, 0666));
+  if (!file_) {  // not every file system has files without a name
+    file_.reset(openat(folder_.get(), file_id_.c_str(),
+                       O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0666));
+    if (!file_) return failed(errno);
+    named_ = true;
   }
   if (file_size_ == 0 || fallocate(file_.get(), 0, 0, static_cast<off_t>(file_size_)) == 0)
     return true;
@@ -173,6 +176,8 @@ bool CCloudFileTaskUpload::CloseFile(std::string* error) {
     *error = "File is not complete";
   } else if (const UserRights rights(user_); !rights) {
     *error = ErrnoToString(EACCES);
+  } else if (!named_ && !GiveName()) {
+    *error = ErrnoToString(errno);
   } else if (close(file_.release()) != 0) {  // some file systems tell only now
     *error = ErrnoToString(errno);
   } else if (ForDesktop() || MoveIntoPlace(error)) {
@@ -182,7 +187,13 @@ bool CCloudFileTaskUpload::CloseFile(std::string* error) {
   return false;
 }
 
-/// Called with the user's rights.
+/// Called with the user's rights, as the next one. A link can't replace a file, a rename can.
+bool CCloudFileTaskUpload::GiveName() {
+  const std::string file = "/proc/self/fd/" + std::to_string(file_.get());
+  named_ = linkat(AT_FDCWD, file.c_str(), folder_.get(), file_id_.c_str(), AT_SYMLINK_FOLLOW) == 0;
+  return named_;
+}
+
 bool CCloudFileTaskUpload::MoveIntoPlace(std::string* error) {
   const timespec times[] = {access_time_, modify_time_};
   if (utimensat(folder_.get(), file_id_.c_str(), times, AT_SYMLINK_NOFOLLOW) != 0)
@@ -191,15 +202,15 @@ bool CCloudFileTaskUpload::MoveIntoPlace(std::string* error) {
     *error = ErrnoToString(errno);
     return false;
   }
-  folder_.reset();  // nothing is left to be removed
+  named_ = false;  // nothing is left to be removed
   return true;
 }
 
 void CCloudFileTaskUpload::Discard() {
   file_.reset();
-  if (!folder_) return;
+  if (!named_) return;
   if (const UserRights rights(user_); rights) unlinkat(folder_.get(), file_id_.c_str(), 0);
-  folder_.reset();
+  named_ = false;
 }
 
 FileTransferRecord CCloudFileTaskUpload::Describe(bool complete) const {

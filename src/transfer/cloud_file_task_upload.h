@@ -8,10 +8,11 @@
 
 /// A file of the viewer for this host.
 ///
-/// It grows beside its destination under the transfer's id, and takes its name, with one rename,
-/// when every block has arrived. What does not get that far leaves nothing, and an older file as
-/// it was. A file for the desktop's file system (type "fileCP" or "fileDrag") is never renamed:
-/// the writing alone delivers it.
+/// It grows in the folder of its destination, without a name where the file system allows that,
+/// else under the transfer's id. It takes its name, with one rename, when every block has arrived.
+/// What does not get that far leaves nothing, and an older file as it was. A file for the desktop's
+/// file system (type "fileCP" or "fileDrag") has its id as name throughout: the writing alone
+/// delivers it.
 class CCloudFileTaskUpload : public CCloudFileTaskBase {
  public:
   /// Told of a file for the desktop's file system before it is made there.
@@ -37,6 +38,7 @@ class CCloudFileTaskUpload : public CCloudFileTaskBase {
   bool ForDesktop() const { return type_ == "fileCP" || type_ == "fileDrag"; }
   bool CreateTmpFile(std::string* error);
   bool WriteBlock(int64_t index, std::span<const std::byte> data);
+  bool GiveName();
   bool MoveIntoPlace(std::string* error);
 
   const DesktopUpload desktop_upload_;
@@ -54,6 +56,7 @@ class CCloudFileTaskUpload : public CCloudFileTaskBase {
   UserAccount user_;
   UniqueFd folder_;  // whatever its path leads to later
   UniqueFd file_;
+  bool named_ = false;         // the file is in the folder, under its id
   std::vector<bool> written_;  // by block
   uint64_t missing_ = 0;       // bytes
 };
