@@ -59,6 +59,7 @@ void CCloudFileTaskManager::OnFileRequest(int channel, const FtcRequest& request
   const std::string answer =
       error.empty() ? task->FileResponse(allowed) : TransferErrorAnswer(request, error);
   lock.unlock();
+  if (!allowed) NoteRefusal(file_id);
   if (allowed && error.empty() && links_.started) links_.started();
   if (!answer.empty()) links_.answer(channel, answer, {});
 }
@@ -84,9 +85,12 @@ void CCloudFileTaskManager::OnEndRequest(int64_t session_id, int channel,
   const std::string name = request.Text("request");
   const std::string file_id = request.Text("fileID");
   const Task task = TakeTask(file_id);
-  if (!task) return;
   FtcAnswer answer(name);
   answer.Add("fileID", file_id);
+  if (!task) {
+    if (TakeRefusal(file_id)) links_.answer(channel, answer.Dump(), {});
+    return;
+  }
   FileTransferRecord record;
   {
     std::lock_guard lock(task->mutex);
@@ -115,6 +119,16 @@ CCloudFileTaskManager::Task CCloudFileTaskManager::TakeTask(const std::string& f
   std::lock_guard lock(mutex_);
   const auto found = tasks_.extract(file_id);
   return found ? found.mapped() : nullptr;
+}
+
+void CCloudFileTaskManager::NoteRefusal(const std::string& file_id) {
+  std::lock_guard lock(mutex_);
+  if (refused_.size() < kMaxTasks) refused_.insert(file_id);
+}
+
+bool CCloudFileTaskManager::TakeRefusal(const std::string& file_id) {
+  std::lock_guard lock(mutex_);
+  return refused_.erase(file_id) > 0;
 }
 
 void CCloudFileTaskManager::Stop() {

@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -58,10 +59,13 @@ class CCloudFileTaskManager {
   bool AddTask(const std::string& file_id, const Task& task);
   Task FindTask(const std::string& file_id);
   Task TakeTask(const std::string& file_id);
+  void NoteRefusal(const std::string& file_id);
+  bool TakeRefusal(const std::string& file_id);
 
   const FileTransferLinks links_;
   std::atomic<int> transfer_control_ = 0;
   mutable std::mutex mutex_;           // guards what follows
   std::map<std::string, Task> tasks_;  // by file id
+  std::set<std::string> refused_;      // transfers that the viewer may still close
   bool stopped_ = false;
 };

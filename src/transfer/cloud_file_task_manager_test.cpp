@@ -341,6 +341,9 @@ TEST_F(Transfers, PermissionHoldsForTheWholeTransfer) {
   manager_.SetTransferControl(1);
   EXPECT_EQ(Download(Path("a")).json["error"], "Not allow to download file.");
   EXPECT_TRUE(Fetch("0").json.is_null());
+  EXPECT_EQ(Close("d1"), Json({{"request", "closeFile"}, {"fileID", "d1"}}));
+  EXPECT_TRUE(Close("d1").is_null());
+  EXPECT_TRUE(finished_.empty());
   manager_.SetTransferControl(2);
   EXPECT_EQ(Upload("b", 1, 1),
             Json({{"request", "uploadFile"}, {"error", "Not allow to upload file"}}));
