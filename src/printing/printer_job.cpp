@@ -45,8 +45,11 @@ PrinterJob::PrinterJob(std::shared_ptr<BoostAsio> pool)
 PrinterJob::~PrinterJob() { Shutdown(); }
 
 void PrinterJob::Add(const std::shared_ptr<PrintReceiver>& session) {
-  std::lock_guard lock(mutex_);
-  sessions_.push_back(session);
+  {
+    std::lock_guard lock(mutex_);
+    sessions_.push_back(session);
+  }
+  PostCheck(false);  // it may have got its permission already
 }
 
 void PrinterJob::Remove(const PrintReceiver& session) {
