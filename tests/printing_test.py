@@ -44,9 +44,7 @@ class PrintingTest(unittest.TestCase):
         """As a program of the desktop's user does it."""
         text = self.scene.desktop.home / title
         text.write_text(f"This is {title}.\n")
-        # The new queue comes with new settings, for which CUPS restarts.
-        self.assertTrue(wait_for(
-            lambda: self.scene.desktop.spawn("lp", "-d", QUEUE, "-t", title, text).wait() == 0))
+        self.assertEqual(self.scene.desktop.spawn("lp", "-d", QUEUE, "-t", title, text).wait(), 0)
 
     def check_arrival(self, session, title):
         announced = ""
