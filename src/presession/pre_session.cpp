@@ -18,6 +18,8 @@ class PreSession::Handle : public PreSessionChannels::Channel {
   ~Handle() override {
     channel_->End();
     owner_->Remove(channel_);
+    if (const auto ftc = std::dynamic_pointer_cast<PreSessionFTC>(channel_))
+      owner_->links_.transfer_channel_ended(ftc->serial());
   }
   std::shared_ptr<Session> session() override { return channel_->session(); }
   void Run() override { channel_->Run(); }

@@ -25,6 +25,8 @@ class PreSession : public PreSessionChannels, public std::enable_shared_from_thi
     std::function<bool(int64_t session_id, int channel, std::string_view json,
                        std::span<const std::byte> data)>
         remote_request;
+    /// A file-transfer channel has ended.
+    std::function<void(int channel)> transfer_channel_ended;
   };
   explicit PreSession(Links links) : links_(std::move(links)) {}
 

@@ -149,7 +149,8 @@ class PreSessionTest : public testing::Test {
             lines_.push_back(id + user + text);
             return window_.load();
           },
-      .remote_request = [](int64_t id, int, std::string_view, auto) { return id == 9; }});
+      .remote_request = [](int64_t id, int, std::string_view, auto) { return id == 9; },
+      .transfer_channel_ended = [](int) {}});
 };
 
 TEST_F(PreSessionTest, ChatCarriesLinesBothWays) {

@@ -124,6 +124,10 @@ PreSession::Links MakeChannelLinks(const Parts& parts, std::shared_ptr<Controlle
                    std::span<const std::byte> data) {
             return parts.controller->AddRemoteFTCRequest(session, channel, std::string(json),
                                                          data.data(), data.size());
+          },
+      .transfer_channel_ended =
+          [&parts](int channel) {
+            if (const auto& usb = parts.controller->usb()) usb->DetachChannelDevices(channel);
           }};
 }
 

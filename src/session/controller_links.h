@@ -107,6 +107,8 @@ class UsbRedirection {
   virtual bool Start() = 0;
   virtual void Stop() = 0;
   virtual void DetachSessionDevices(int64_t session_id) = 0;
+  /// A file-transfer channel has ended: what was attached over it can't be reached any more.
+  virtual void DetachChannelDevices(int channel) = 0;
   /// "usbAttach", "usbDetach" or "usbData"; answers on the file-transfer channel.
   virtual void HandleStubRequest(const std::string& request, const std::string& hardware_id,
                                  const void* data, size_t size, int channel,

@@ -179,18 +179,27 @@ void CRemoteUSBManager::ForwardVhciData(const void* data, size_t size) {
 }
 
 void CRemoteUSBManager::DetachSessionDevices(int64_t session_id) {
+  DetachDevices([=](const Device& device) { return device.session_id == session_id; });
+}
+
+void CRemoteUSBManager::DetachChannelDevices(int channel) {
+  DetachDevices([=](const Device& device) { return device.channel == channel; });
+}
+
+void CRemoteUSBManager::DetachDevices(const std::function<bool(const Device&)>& chosen) {
   std::vector<std::string> ids;
   {
     std::lock_guard lock(devices_mutex_);
     std::erase_if(devices_, [&](const auto& device) {
-      if (device.second.session_id != session_id) return false;
+      if (!chosen(device.second)) return false;
       ids.push_back(device.first);
       return true;
     });
   }
-  if (ids.empty()) return;
-  LogDebug(LOG_QMF, "[{}] Detach USB devices for session {}", kTag, session_id);
-  for (const std::string& id : ids) SendCommand(CMD_DETACH, id);
+  for (const std::string& id : ids) {
+    LogDebug(LOG_QMF, "[{}] Detach USB device {}", kTag, id);
+    SendCommand(CMD_DETACH, id);
+  }
 }
 
 void CRemoteUSBManager::OnDisconnected() {

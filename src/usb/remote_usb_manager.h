@@ -28,7 +28,7 @@
 /// In the log the program is [VHCI] and a viewer [STUB].
 ///
 /// Any thread may call any operation. A device belongs to the channel that attached it, until it
-/// is detached, its session ends or the program is lost.
+/// is detached, the channel or its session ends, or the program is lost.
 class CRemoteUSBManager : public UsbRedirection,
                           public SocketEvent,
                           public std::enable_shared_from_this<CRemoteUSBManager> {
@@ -50,6 +50,7 @@ class CRemoteUSBManager : public UsbRedirection,
   bool Start() override;
   void Stop() override;
   void DetachSessionDevices(int64_t session_id) override;
+  void DetachChannelDevices(int channel) override;
   void HandleStubRequest(const std::string& request, const std::string& hardware_id,
                          const void* data, size_t size, int channel, int64_t session_id) override;
 
@@ -100,6 +101,7 @@ class CRemoteUSBManager : public UsbRedirection,
   void ForwardVhciData(const void* data, size_t size);
   void OnAttached(const std::string& hardware_id, int result);
   void OnDetached(const std::string& hardware_id, int result);
+  void DetachDevices(const std::function<bool(const Device&)>& chosen);
   void OnDisconnected();
   void MarkDetached(const DeviceData& message);
   void RemoveHardwareID(const std::string& hardware_id);

@@ -106,6 +106,10 @@ TEST_F(UsbTest, LeadsDevicesThrough) {
   Request("usbDetach", "dev1", 2);
   Attach("dev3", 3);
   EXPECT_TRUE(Told(R"(3{"request":"usbAttach","hardwareID":"dev3","errorCode":0})"));
+  // Nor does one whose channel breaks stay taken.
+  usb_->DetachChannelDevices(3);
+  Attach("dev3", 5);
+  EXPECT_TRUE(Told(R"(5{"request":"usbAttach","hardwareID":"dev3","errorCode":0})"));
   // The next session may attach a device before the program has let go of it.
   usb_->DetachSessionDevices(4711);
   Attach("dev3", 4);
