@@ -36,7 +36,7 @@ std::optional<Colour> FindColour(const Json& theme, const char* key) {
        {std::pair{"red", &colour.red}, {"green", &colour.green}, {"blue", &colour.blue}}) {
     const Json number = Find(value, name);
     if (!number.is_number()) return {};
-    *component = std::clamp(static_cast<int>(number.get<double>()), 0, 255);
+    *component = static_cast<int>(std::clamp(number.get<double>(), 0.0, 255.0));
   }
   return colour;
 }
