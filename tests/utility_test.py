@@ -9,6 +9,7 @@ import shutil
 import subprocess
 import sys
 import tempfile
+import threading
 import time
 import unittest
 
@@ -95,9 +96,16 @@ class UtilityTest(unittest.TestCase):
         self.backend.answers.update({
             "POST /upload_log": {"result": 20200, "data": {
                 "session_code": "S", "upload_url": f"https://localhost:{self.backend.port}/put"}},
-            "PUT /upload_log": {"result": 20200}, "POST /put": {}})
-        self.assertIn("Successfully", self.run_utility("--upload-log"))
-        self.assertTrue(self.backend.count("POST /put"))
+            "PUT /upload_log": {"result": 20200},
+            "POST /put": lambda _: {"slow": slow.wait(50)}})
+        slow = threading.Event()
+        with subprocess.Popen([self.host.dir / "QMUtility", "--upload-log"],
+                              env=self.host.environment, stdout=subprocess.PIPE) as upload:
+            self.backend.wait_for("POST /put")
+            self.configure("devname", "Attic")  # waits for no upload
+            self.assertIn(b"Attic", self.backend.wait_for("POST /servers", 3).body)
+            slow.set()
+            self.assertIn(b"Successfully", upload.communicate(timeout=60)[0])
 
     def test_each_key_writes_what_it_says_and_a_refused_value_nothing(self):
         no_service = "Failed to connect"

@@ -75,7 +75,7 @@ void PipeDispatch::OnGui(int type, int cmd_id, const char* data, size_t size) {
       return ApplySettings();
     case QMFEAT_NOTIFY_BE_SERVER_UPLOAD_LOG:
       LogInfo(LOG_QMF, "[{}] Uploading log from UI", kTag);
-      return parts_.controller->log_upload().Post(LogUpload::FOR_USER);
+      return parts_.controller->log_upload().UploadLogs(LogUpload::FOR_USER);
     case QMFEAT_NOTIFY_BE_SERVER_VERIFY_DCODE:
       if (data) parts_.controller->VerifyCode(data);
       return;

@@ -30,7 +30,7 @@ void UtilityRequests::Post(uint32_t kind, UniqueFd connection) {
   auto shared = std::make_shared<UniqueFd>(std::move(connection));
   boost::asio::post(worker_.context(), [this, kind, shared] {
     --waiting_;
-    cliReq(kind, *shared);
+    cliReq(kind, shared);
   });
 }
 
@@ -39,16 +39,17 @@ bool UtilityRequests::Stop(int milliseconds) {
   return worker_.JoinFor(milliseconds);
 }
 
-void UtilityRequests::cliReq(uint32_t kind, const UniqueFd& connection) {
+void UtilityRequests::cliReq(uint32_t kind, const std::shared_ptr<UniqueFd>& connection) {
   switch (kind) {
-    case CLI_REQ_UPLOAD_LOG: {
+    case CLI_REQ_UPLOAD_LOG:
       LogInfo(LOG_QMF, "[{}] Upload log from command line", kTag);
-      std::string answer;
-      PutLe(answer, 1, 4);
-      PutLe(answer, parts_.controller->log_upload().UploadLogs(LogUpload::FOR_USER), 4);
-      send(connection.get(), answer.data(), answer.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
-      return;
-    }
+      return parts_.controller->log_upload().UploadLogs(
+          LogUpload::FOR_USER, [connection](bool accepted) {
+            std::string answer;
+            PutLe(answer, 1, 4);
+            PutLe(answer, accepted, 4);
+            send(connection->get(), answer.data(), answer.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+          });
     case CLI_REQ_SET_DEVNAME:
       LogInfo(LOG_QMF, "[{}] set devname from command line", kTag);
       return Notify(QMFEAT_NOTIFY_BE_SERVER_COMPUTER_NAME);

@@ -1,13 +1,14 @@
 #pragma once
 
 #include <atomic>
+#include <memory>
 
 #include "base/boost_asio.h"
 #include "base/unique_fd.h"
 #include "service/pipe_dispatch.h"
 
 /// Carries out the requests of the configuration utility, one after the other on a thread
-/// of its own: an upload of logs takes minutes and must not keep other programs waiting.
+/// of its own: some take long and must not keep other programs waiting.
 class UtilityRequests {
  public:
   UtilityRequests(const Parts& parts, PipeDispatch& dispatch)
@@ -20,7 +21,7 @@ class UtilityRequests {
   bool Stop(int milliseconds);
 
  private:
-  void cliReq(uint32_t kind, const UniqueFd& connection);
+  void cliReq(uint32_t kind, const std::shared_ptr<UniqueFd>& connection);
   void ResetUuid();
   void Notify(int setting_message);
 

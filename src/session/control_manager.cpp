@@ -303,7 +303,7 @@ void CControlManager::DropViewers(DisconnectReason reason) {
 void CControlManager::UploadLogs() {
   LogDebug(LOG_QMF, "[{}] E_CLOUD_DO_LOG_UPLOAD", kTag);
   g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_GUI_LOG_UPLOAD_REQUESTED);
-  log_upload_.Post(LogUpload::FOR_BACKEND);
+  log_upload_.UploadLogs(LogUpload::FOR_BACKEND);
 }
 
 void CControlManager::Redeploy(const std::string& code, bool reset, int64_t team_id) {

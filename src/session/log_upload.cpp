@@ -24,6 +24,7 @@ namespace {
 
 constexpr char kTag[] = "Control";
 constexpr int kHttpOk = 200;
+constexpr int kMostWaiting = 8;
 /// Of each folder, so that who can write to one cannot crowd the others out.
 constexpr uint64_t kMostBytes = 256 << 20;
 
@@ -74,8 +75,7 @@ int Timed(int api, Call&& call) {
 }  // namespace
 
 void LogUpload::GatherSystemInfo() {
-  std::lock_guard lock(mutex_);
-  Gather();
+  Post([this] { Gather(); });
 }
 
 void LogUpload::Gather() {
@@ -133,12 +133,7 @@ bool LogUpload::UploadFiles(CBackendApi& api, const std::string& session_code,
   return *count == static_cast<int>(files.size());
 }
 
-bool LogUpload::UploadLogs(int reason) {
-  if (reason != FOR_USER && reason != FOR_BACKEND) {
-    LogError(LOG_QMF, "[{}] Invalid upload reason = {}", kTag, reason);
-    return false;
-  }
-  std::lock_guard lock(mutex_);
+bool LogUpload::Upload(Reason reason) {
   CBackendApi api(links_->AccessToken());
   const std::string device = GetServerUUID();
   std::string comment, session_code, url;
@@ -176,8 +171,20 @@ bool LogUpload::UploadLogs(int reason) {
   return reported == kHttpOk;
 }
 
-void LogUpload::Post(int reason) {
-  boost::asio::post(worker_.context(), [this, reason] { UploadLogs(reason); });
+void LogUpload::UploadLogs(Reason reason, Done done) {
+  Post([this, reason, done = std::move(done)] {
+    const bool accepted = Upload(reason);
+    if (done) done(accepted);
+  });
+}
+
+void LogUpload::Post(std::function<void()> job) {
+  if (waiting_ >= kMostWaiting) return;
+  ++waiting_;
+  boost::asio::post(worker_.context(), [this, job = std::move(job)] {
+    job();
+    --waiting_;
+  });
 }
 
 bool LogUpload::Stop(int milliseconds) {

@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include <future>
+
 #include "backend/testing/cloud_fixture.h"
 #include "base/paths.h"
 #include "session/desktop_programs.h"
@@ -42,8 +44,9 @@ TEST_F(UploadTest, SendsWhatItCollects) {
        {"POST /up", {{"status", 200}}},
        {"PUT /api/varnok/v3/upload_log", {{"body", R"({"result":20200})"}}}});
   LogUpload upload(links_);
-  EXPECT_FALSE(upload.UploadLogs(3));
-  EXPECT_TRUE(upload.UploadLogs(LogUpload::FOR_BACKEND));
+  std::promise<bool> accepted;
+  upload.UploadLogs(LogUpload::FOR_BACKEND, [&](bool result) { accepted.set_value(result); });
+  EXPECT_TRUE(accepted.get_future().get());
   fs::remove_all(log);
   fs::remove_all(program / "config");
 
