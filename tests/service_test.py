@@ -253,6 +253,16 @@ class LocalSockets(ServiceTest):
         self.assertTrue(is_closed(request(5)))
         self.assertEqual(service.wait(10), 0)
 
+    def test_stays_online_when_it_cannot_have_a_new_id(self):
+        self.start()
+        config = str(self.dir / "config")
+        subprocess.run(["mount", "--bind", config, config], check=True)
+        subprocess.run(["mount", "-o", "remount,ro,bind", config], check=True)
+        self.addCleanup(subprocess.run, ["umount", config], check=True)
+        request(3)
+        self.expect_log("the old one stays", 20)
+        self.expect_log("Login request")
+
     def test_many_clients_leave_nothing_behind(self):
         service = self.start()
 

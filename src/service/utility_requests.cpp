@@ -88,7 +88,11 @@ void UtilityRequests::ResetUuid() {
     }
     std::this_thread::sleep_for(std::chrono::seconds(1));
   }
-  if (CreateServerUUID().empty())
-    return LogError(LOG_QMF, "[{}] Cannot store a new UUID, the old one stays", kTag);
-  EndProcess();
+  if (!CreateServerUUID().empty()) {
+    EndProcess();
+    return;
+  }
+  LogError(LOG_QMF, "[{}] Cannot store a new UUID, the old one stays", kTag);
+  g_PipeMgrs.Drop(PIPE_GUI);  // stopped by the logout; the program connects anew
+  dispatch_.pipeMsgCallback(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_LOGIN, 0, nullptr, 0);
 }
