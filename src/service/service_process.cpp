@@ -203,9 +203,11 @@ PresenceLinks ServiceProcess::MakeBackendLinks() {
   });
   links.orders = orders;
   links.updates = parts_.updates = std::make_shared<AutoUpdate>(AutoUpdate::Links{
-      .start_job = start_job, .access_token = access_token, .active_sessions = [] {
-        return static_cast<int>(SessionMgr::Instance().CountActiveSessions());
-      }});
+      .start_job = start_job,
+      .access_token = access_token,
+      .active_sessions =
+          [] { return static_cast<int>(SessionMgr::Instance().CountActiveSessions()); },
+      .refuse_sessions = [](bool refuse) { SessionMgr::Instance().SetClosed(refuse); }});
   return links;
 }
 

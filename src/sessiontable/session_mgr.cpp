@@ -109,7 +109,7 @@ bool SessionMgr::AdmitRemoteSession(Session& session) {
   const auto admitted = std::count_if(all.begin(), all.end(), [](const auto& other) {
     return other->admitted() && other->IsRemoteSession();
   });
-  if (admitted >= remote_limit_) return false;
+  if (closed_ || admitted >= remote_limit_) return false;
   session.SetAdmitted(true);
   return true;
 }

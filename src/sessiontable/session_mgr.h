@@ -72,6 +72,9 @@ class SessionMgr {
   /// Returns at once. One report travels at a time, so that many files do not hold up others.
   void ReportFileTransfer(int64_t id, const FileTransferRecord& record);
 
+  /// While the table is closed, every limit is reached: the service is about to be replaced.
+  void SetClosed(bool closed) { closed_ = closed; }
+
   // From the back end's policy; 0 until it came.
   std::atomic<uint32_t> remote_limit_ = 0;
   std::atomic<uint32_t> chat_limit_ = 0;
@@ -86,7 +89,9 @@ class SessionMgr {
   SessionList Sessions() const;
   std::shared_ptr<Session> Find(const std::function<bool(const Session&)>& wanted) const;
   uint64_t Count(SessionKind kind) const;
-  Limit Compare(SessionKind kind, uint32_t limit) const { return {Count(kind) >= limit, limit}; }
+  Limit Compare(SessionKind kind, uint32_t limit) const {
+    return {closed_ || Count(kind) >= limit, limit};
+  }
 
   mutable std::mutex mutex_;  // guards what follows; no session is called or released under it
   std::map<uint32_t, std::shared_ptr<Session>> sessions_;
@@ -95,6 +100,7 @@ class SessionMgr {
   std::optional<boost::asio::strand<boost::asio::io_context::executor_type>> file_reports_;
   std::shared_ptr<SessionLinks> links_;
 
+  std::atomic<bool> closed_ = false;
   std::mutex admission_mutex_;  // one remote session is counted and admitted at a time
   std::mutex publish_mutex_;    // lists reach the bus in the order in which they were read
 };

@@ -270,6 +270,13 @@ TEST_F(SessionTest, AdmitsNoMoreThanAllowedHoweverTheyCome) {
   for (auto& thread : threads) thread.join();
   EXPECT_EQ(admitted, 3);
   EXPECT_EQ(table_.CountRemoteSessions(), 0u);
+
+  table_.remote_limit_ = 8;
+  table_.SetClosed(true);
+  EXPECT_TRUE(table_.RemoteLimitReached().first);
+  EXPECT_FALSE(table_.AdmitRemoteSession(*sessions[0]));
+  table_.SetClosed(false);
+  EXPECT_TRUE(table_.AdmitRemoteSession(*sessions[0]));
   for (const auto& session : sessions) table_.DeleteSession(session->handle());
   table_.remote_limit_ = 0;
 }

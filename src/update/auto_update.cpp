@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <boost/uuid/random_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <optional>
@@ -25,6 +26,7 @@
 #include "base/text.h"
 #include "base/unique_fd.h"
 #include "base/version.h"
+#include "management/run_program.h"
 #include "management/transfers.h"
 
 namespace fs = std::filesystem;
@@ -36,6 +38,7 @@ constexpr char kProductCode[] = "QMSL00";
 constexpr char kLastCheck[] = "AutoUpdateLastCheck";
 constexpr char kUnit[] = "quillmere_streamer_auto_update";
 constexpr uint64_t kCheckInterval = 12 * 60 * 60;
+constexpr std::chrono::minutes kLongestInstallation{3};
 
 bool OnGateway() { return IsCloudServerID245(); }
 const char* DigestBits() { return OnGateway() ? "1" : "256"; }
@@ -153,6 +156,14 @@ bool Installing() {
   return !state.empty() && (state[0] == "active" || state[0] == "activating");
 }
 
+/// As a rule the service ends before this does. An installation that hangs must not keep out
+/// those who could help it.
+void AwaitInstallation() {
+  const auto limit = std::chrono::steady_clock::now() + kLongestInstallation;
+  while (Installing() && !ThreadInterrupted() && std::chrono::steady_clock::now() < limit)
+    Pause(std::chrono::seconds(1));
+}
+
 }  // namespace
 
 bool AutoUpdate::CanAutoUpdate() {
@@ -264,16 +275,23 @@ void AutoUpdate::Update(const Conditions& conditions) {
   InstallWhenIdle(package, result, directory);
 }
 
-/// A session may have begun during the download.
+/// A session may have begun during the download. One that began now would soon be cut off.
 void AutoUpdate::InstallWhenIdle(const std::string& package, UpdateResult result,
                                  const std::string& directory) {
-  if (links_.active_sessions() != 0 || ThreadInterrupted()) {
-    LogInfo(LOG_QMF, "[{}] Auto update skip by insession!", kTag);
-    RemoveDir(directory);
-    return Refuse(result, UPDATE_IN_SESSION);
+  links_.refuse_sessions(true);
+  const bool idle = links_.active_sessions() == 0 && !ThreadInterrupted();
+  if (idle) {
+    result.Save();
+    if (Install(package, result.target_version, directory))
+      AwaitInstallation();
+    else
+      RemoveDir(directory);
   }
-  result.Save();
-  if (!Install(package, result.target_version, directory)) RemoveDir(directory);
+  links_.refuse_sessions(false);
+  if (idle) return;
+  LogInfo(LOG_QMF, "[{}] Auto update skip by insession!", kTag);
+  RemoveDir(directory);
+  Refuse(result, UPDATE_IN_SESSION);
 }
 
 std::string AutoUpdate::CreateWorkDir(uint32_t uid) {

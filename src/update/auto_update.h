@@ -20,6 +20,7 @@ class AutoUpdate : public SoftwareUpdates {
     StartJob start_job;                         // its jobs end before this object
     std::function<std::string()> access_token;  // a copy of the back-end machine's current one
     std::function<int()> active_sessions;
+    std::function<void(bool)> refuse_sessions;  // whether new ones are refused
   };
   explicit AutoUpdate(Links links) : links_(std::move(links)) {}
 

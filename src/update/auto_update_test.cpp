@@ -23,7 +23,9 @@ const fs::path& Machine() {
     fs::path root = directory.path();
     const std::map<std::string, std::string> programs = {
         {"systemctl", "[ \"$1\" = show ] && cat \"$place/state\" 2>/dev/null\nexit 0\n"},
-        {"systemd-run", "shift\n\"$@\" > /dev/null 2>&1 &\n"},
+        {"systemd-run",
+         "shift\necho active > $place/state\n"
+         "{ \"$@\"; rm $place/state; } > /dev/null 2>&1 &\n"},
         {"apt", "cp \"$3\" \"$place/installed\"\n"}};
     for (const auto& [name, script] : programs) {
       std::ofstream(root / name) << "#!/bin/sh\nplace=" << root.string()
@@ -98,6 +100,8 @@ class AutoUpdateTest : public CloudTest {
     return reason;
   }
 
+  void TearDown() override { EXPECT_FALSE(refusing_); }
+
   static std::string Content(const fs::path& path) {
     std::ostringstream text;
     text << std::ifstream(path).rdbuf();
@@ -117,10 +121,19 @@ class AutoUpdateTest : public CloudTest {
     return none ? 0 : std::distance(dirs, fs::directory_iterator());
   }
 
+  /// Sessions are refused from before the installation to its end.
+  void Refuse(bool refuse) {
+    EXPECT_NE(refusing_, refuse);
+    refusing_ = refuse;
+    EXPECT_FALSE(fs::exists(Machine() / "state"));
+  }
+
+  bool refusing_ = false;
   std::atomic<int> sessions_ = 0;
   AutoUpdate update_{{.start_job = [](auto job) { job(); },
                       .access_token = [] { return "T2:token"; },
-                      .active_sessions = [this] { return sessions_.load(); }}};
+                      .active_sessions = [this] { return sessions_.load(); },
+                      .refuse_sessions = [this](bool refuse) { Refuse(refuse); }}};
   fs::path package_;
   Json offer_;
 };
@@ -192,7 +205,8 @@ TEST_F(AutoUpdateTest, NeverInterruptsASession) {
   sessions_ = 0;
   AutoUpdate late({.start_job = [](auto job) { job(); },
                    .access_token = [] { return ""; },
-                   .active_sessions = [this] { return sessions_++; }});
+                   .active_sessions = [this] { return sessions_++; },
+                   .refuse_sessions = [this](bool refuse) { Refuse(refuse); }});
   late.CheckAndDownload(true, true, false);
   EXPECT_EQ(Reported(), 102);
   EXPECT_EQ(WorkDirs(), 0u);
