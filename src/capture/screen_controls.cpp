@@ -43,10 +43,12 @@ void ScreenMgr::SaveActiveMonitor() {
   const Owner owner = GetOwner();
   MonitorInfo monitor;
   const bool found = GetWatchedEntry(&monitor);
-  // A further session must not take the mode that we set for an earlier one for the user's.
-  if (found && saved_mode_.set_mode != 0 && saved_mode_.uid == owner.uid &&
-      saved_mode_.monitor == monitor.output_name)
-    return;
+  if (found && saved_mode_.set_mode != 0 && saved_mode_.uid == owner.uid) {
+    // A further session must not take the mode that we set for an earlier one for the user's.
+    if (monitor.is_virtual || monitor.output_name == saved_mode_.monitor) return;
+    // Nobody looks at that monitor any more, and only one mode is remembered.
+    if (!owner.wayland && RebuildMonitors(nullptr)) RestoreMode();
+  }
   saved_mode_ = {};
   if (found && !monitor.is_virtual && !owner.greeter)
     saved_mode_ = {owner.uid, monitor.output_name, monitor.initial_mode, 0};

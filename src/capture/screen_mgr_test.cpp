@@ -196,6 +196,20 @@ TEST_F(ScreenMgrTest, ResolutionIsGivenBackAfterTheLastSession) {
   EXPECT_EQ(Width(), 1024u);
 }
 
+TEST_F(ScreenMgrTest, ResolutionIsGivenBackBeforeAnotherMonitorsIsChanged) {
+  auto server = XServer::Dummy(2);
+  auto screen = MakeScreen();
+  for (int id : {1, 2}) {
+    screen->SetActiveMonitorWithId(id);
+    screen->SaveActiveMonitor();
+    ASSERT_TRUE(screen->SetMonitorResolution(1280, 1024, false));
+  }
+  EXPECT_EQ(Width(), 1920u);
+  screen->RestoreMonitorResolution();
+  ASSERT_TRUE(screen->UpdateMonitorInfo());
+  EXPECT_EQ(screen->GetMonitorList().at(1).width, 1920u);
+}
+
 TEST_F(ScreenMgrTest, BlankScreenFollowsTheSetting) {
   auto server = XServer::Dummy(2);
   auto screen = MakeScreen();
