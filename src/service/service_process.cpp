@@ -26,6 +26,7 @@
 #include "service/sharing_parts.h"
 #include "session/controller_adapters.h"
 #include "session/desktop_parts.h"
+#include "session/screen_lease.h"
 #include "sessiontable/session_mgr.h"
 #include "update/auto_update.h"
 #include "usb/remote_usb_manager.h"
@@ -229,8 +230,7 @@ void ServiceProcess::Start() {
   else
     agent_.Start();
   FollowDesktopUser();
-  ScreenMgr::SetInstance(std::make_shared<ScreenMgr>(GLOBAL_ASIO, false));
-  ScreenMgr::Instance()->GiveBack();
+  ScreenLease::PrepareScreen(GLOBAL_ASIO);
 }
 
 void ServiceProcess::OpenPipes() {

@@ -214,6 +214,7 @@ TEST_F(RemoteAdmissionTest, ViewersShareTheScreenUntilTheLastLeaves) {
   TestViewer one, two, three;
   auto first = admit(one);
   const auto screen = ScreenMgr::Instance();
+  ScreenLease::PrepareScreen(pool_);  // of a start-up that took longer than the viewer
   auto second = admit(two);
   EXPECT_TRUE(second.env->use_server_resolution_);
   EXPECT_EQ(ScreenMgr::Instance(), screen);

@@ -21,6 +21,7 @@ std::shared_ptr<ScreenMgr> MakeScreen(const std::shared_ptr<BoostAsio>& pool,
     LogError(LOG_QMF, "[{}] ScreenMgr failed", kTag);
     return nullptr;
   }
+  screen->GiveBack();  // an earlier session may have ended while another user was at the screen
   screen->connect_failed_signal_.connect([on_lost = std::move(on_lost)] {
     LogError(LOG_QMF, "[{}] ScreenMgr failed connecting X server, abort", kTag);
     on_lost();
@@ -51,6 +52,13 @@ std::unique_ptr<ScreenLease> ScreenLease::Take(const std::shared_ptr<BoostAsio>&
   ++g_users;
   if (fresh) g_multi_video_stream = multi_video_stream;
   return std::unique_ptr<ScreenLease>(new ScreenLease(g_multi_video_stream));
+}
+
+void ScreenLease::PrepareScreen(const std::shared_ptr<BoostAsio>& pool) {
+  std::lock_guard lock(g_mutex);
+  if (g_users > 0) return;
+  ScreenMgr::SetInstance(std::make_shared<ScreenMgr>(pool, false));
+  ScreenMgr::Instance()->GiveBack();
 }
 
 ScreenLease::~ScreenLease() {

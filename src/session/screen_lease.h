@@ -15,6 +15,9 @@ class ScreenLease {
   /// `on_lost`: the display could not be reached again later on.
   static std::unique_ptr<ScreenLease> Take(const std::shared_ptr<BoostAsio>& pool,
                                            bool multi_video_stream, std::function<void()> on_lost);
+  /// At start-up, also without a viewer: undoes what an earlier run left behind when it was killed.
+  /// Does nothing when a viewer was faster.
+  static void PrepareScreen(const std::shared_ptr<BoostAsio>& pool);
   ~ScreenLease();
   /// Whether another session has one too.
   bool Shared() const;
