@@ -21,6 +21,7 @@ namespace {
 
 constexpr char kTag[] = "DataChannel";
 constexpr unsigned kMostStarted = 5;
+constexpr size_t kMostOutgoing = 1024;  // each is a file, and pointer shapes never end
 // What a viewer may leave unfinished here.
 constexpr size_t kMostIncoming = 256;
 constexpr size_t kMostSmallItems = 16;
@@ -83,6 +84,11 @@ void CDataCHProcess::PushItem(uint16_t channel, const std::string& path, uint8_t
 void CDataCHProcess::AddItem(CItemTransfer::Item item, bool notify, Progress progress) {
   std::unique_lock lock(items_mutex_);
   for (;;) {
+    if (sent_items_.size() >= kMostOutgoing) {
+      LogError(LOG_OBJ, "[{}] The viewer takes no items, dropping {}", kTag, item.name);
+      if (item.auto_push) DeleteFileIfExists(item.dir + item.name);
+      return;
+    }
     item.timestamp = GetBcdTimeStamp();
     const auto holder = sent_items_.find(item.timestamp);
     if (holder == sent_items_.end()) break;
