@@ -89,6 +89,20 @@ std::string CopyCookie(const Systemd::Session& session) {
 
 }  // namespace
 
+/// What differs between sinks and sources.
+struct PulseAudio::Kind {
+  const char* list;
+  const char* ours;          // the name of our device
+  const char* default_line;  // of "pactl info"
+  const char* set_default;
+  const char* user_key;  // keeps the user's own default while ours is
+};
+
+constexpr PulseAudio::Kind PulseAudio::kSinks = {"sinks", kSinkName, "Default Sink",
+                                                 "set-default-sink", "PulseAudioUserSink"};
+constexpr PulseAudio::Kind PulseAudio::kSources = {"sources", kSourceName, "Default Source",
+                                                   "set-default-source", "PulseAudioUserSource"};
+
 PulseAudio& PulseAudio::Instance() {
   static PulseAudio* const instance = new PulseAudio;  // threads may use it until the very end
   return *instance;
@@ -192,26 +206,45 @@ std::string PulseAudio::FindSink(uint64_t module) {
 bool PulseAudio::DeleteSink() {
   const uint64_t module = Registry::Instance().ReadUint64(kSinkKey);
   if (FindSink(module).empty()) return false;  // another server may use the number otherwise
+  GiveBackDefault(kSinks);
   const bool done = UnloadModule(module);
   LogInfo(LOG_OBJ, "[{}] Delete sink \"{}\" (idx = {}) {}", kTag, kSinkName, module, Outcome(done));
   return done;
 }
 
-bool PulseAudio::UnloadAll(const char* list, const char* kind, const std::string& name) {
+bool PulseAudio::UnloadAll(const Kind& kind, const char* label) {
+  const std::vector<Device> devices = ListDevices(kind.list, kind.ours);
+  if (!devices.empty()) GiveBackDefault(kind);
   bool any = false;
-  for (const Device& device : ListDevices(list, name)) {
+  for (const Device& device : devices) {
     const bool done = UnloadModule(device.module);
     any |= done;
-    LogInfo(LOG_OBJ, "[{}] Delete {} \"{}\" (owner_module = {}) {}", kTag, kind, device.name,
+    LogInfo(LOG_OBJ, "[{}] Delete {} \"{}\" (owner_module = {}) {}", kTag, label, device.name,
             device.module, Outcome(done));
   }
   return any;
 }
 
-void PulseAudio::DeleteNullSinks() { UnloadAll("sinks", "null sink", kSinkName); }
+void PulseAudio::DeleteNullSinks() { UnloadAll(kSinks, "null sink"); }
 
-bool PulseAudio::SetDefaultSink(const std::string& name) {
-  return !name.empty() && Pactl({"set-default-sink", name});
+bool PulseAudio::SetDefaultSink(const std::string& name) { return TakeDefault(kSinks, name); }
+
+bool PulseAudio::TakeDefault(const Kind& kind, const std::string& name) {
+  if (name.empty()) return false;
+  // A monitor is only what the server takes while the computer has no microphone.
+  const std::string users = GetServerInfo()[kind.default_line];
+  if (!users.empty() && !users.starts_with(kind.ours) && !users.ends_with(".monitor"))
+    Registry::Instance().WriteString(kind.user_key, users);
+  return Pactl({kind.set_default, name});
+}
+
+void PulseAudio::GiveBackDefault(const Kind& kind) {
+  Registry& registry = Registry::Instance();
+  const std::string users = registry.ReadString(kind.user_key);
+  if (users.empty()) return;
+  registry.RemoveKey(kind.user_key);
+  // The user may have chosen another one since.
+  if (GetServerInfo()[kind.default_line].starts_with(kind.ours)) Pactl({kind.set_default, users});
 }
 
 void PulseAudio::MoveSinkInputs() {
@@ -236,12 +269,10 @@ uint64_t PulseAudio::LoadVirtualSource(const std::string& path) {
 
 bool PulseAudio::ListSources() { return !ListDevices("sources", kSourceName).empty(); }
 
-bool PulseAudio::SetDefaultSource(const std::string& name) {
-  return !name.empty() && Pactl({"set-default-source", name});
-}
+bool PulseAudio::SetDefaultSource(const std::string& name) { return TakeDefault(kSources, name); }
 
 void PulseAudio::DeleteVirtualSources() {
-  if (UnloadAll("sources", "source", kSourceName)) SetSourceCreater(0);
+  if (UnloadAll(kSources, "source")) SetSourceCreater(0);
 }
 
 void PulseAudio::SetSourceCreater(int64_t session_id) {

@@ -37,6 +37,7 @@ class PulseAudio {
   /// Removes the sink whose module is stored as "PulseAudioSinkIdx".
   bool DeleteSink();
   void DeleteNullSinks();
+  /// Removing the sink makes the user's own choice the default again; so it is with the source.
   bool SetDefaultSink(const std::string& name);
   /// Moves all that plays to the default sink.
   void MoveSinkInputs();
@@ -55,9 +56,14 @@ class PulseAudio {
   boost::signals2::signal<void(int64_t)> source_creater_changed_;
 
  private:
+  struct Kind;
+  static const Kind kSinks, kSources;
+
   std::map<std::string, std::string> GetServerInfo();
-  /// Unloads the modules behind the entries of `list` ("sinks") whose name begins with `name`.
-  bool UnloadAll(const char* list, const char* kind, const std::string& name);
+  bool TakeDefault(const Kind& kind, const std::string& name);
+  void GiveBackDefault(const Kind& kind);
+  /// Unloads the modules behind all devices with our name, also those of an earlier run.
+  bool UnloadAll(const Kind& kind, const char* label);
 
   std::mutex environment_mutex_;  // one change of the environment at a time
   std::mutex mute_mutex_;         // held while muting or giving back; guards muting_

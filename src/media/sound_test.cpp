@@ -168,32 +168,40 @@ TEST_F(SoundTest, MutedHostIsHeardByTheViewerOnly) {
     SystemFull("pactl", {"list", "short", "sinks"}, "", &lines);
     return lines.size();
   };
+  const auto default_sink = [] {
+    std::vector<std::string> lines;
+    SystemFull("pactl", {"get-default-sink"}, "", &lines);
+    return lines.empty() ? "" : lines.front();
+  };
+  SystemFull("pactl", {"load-module", "module-null-sink", "sink_name=headphones"}, "");
+  SystemFull("pactl", {"set-default-sink", "headphones"}, "");
   Registry::Instance().WriteInt("MuteServerAudio", 1);
   StartSession();
   viewer_->Read(TLV_AUDIO, 8);
   const auto packet = viewer_->ReadSound();
   ASSERT_TRUE(packet);
   EXPECT_GT(packet->bytes.size(), 20u);
-  EXPECT_EQ(sinks(), 2u);
+  EXPECT_EQ(sinks(), 3u);
   const uint64_t module = Registry::Instance().ReadUint64("PulseAudioSinkIdx");
   EXPECT_EQ(PulseAudio::Instance().FindSink(module), "Quillmere-Streamer");
 
   // A second viewer changes nothing for the first, whoever of them leaves.
   CaptorAudioPulseAudio second;
   EXPECT_EQ(second.Init(), 0);
-  EXPECT_EQ(sinks(), 2u);
+  EXPECT_EQ(sinks(), 3u);
   second.Stop();
-  EXPECT_EQ(sinks(), 2u);
+  EXPECT_EQ(sinks(), 3u);
   EXPECT_EQ(Registry::Instance().ReadUint64("PulseAudioSinkIdx"), module);
 
   media_->Stop();
-  EXPECT_EQ(sinks(), 1u);
+  EXPECT_EQ(sinks(), 2u);
   EXPECT_FALSE(Registry::Instance().HasKey("PulseAudioSinkIdx"));
+  EXPECT_EQ(default_sink(), "headphones");
 
   // What a killed service leaves behind.
   EXPECT_NE(PulseAudio::Instance().LoadSink(), 0u);
   PulseAudio::Instance().DeleteNullSinks();
-  EXPECT_EQ(sinks(), 1u);
+  EXPECT_EQ(sinks(), 2u);
 }
 
 TEST_F(SoundTest, MicrophoneSourceComesAndGoes) {
