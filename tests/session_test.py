@@ -349,7 +349,12 @@ class Daemon(SessionTest, unittest.TestCase):
         sources = self.scene.desktop.spawn("pactl", "list", "short", "sources",
                                            stdout=subprocess.PIPE).communicate()[0]
         self.assertNotIn(b"Quillmere", sources)
+        # The viewer asks before that user's sound server is up.
+        server = bob.runtime / "pulse/native"
+        server.rename(server.with_name("later"))
         session.command(MICROPHONE, MICROPHONE_WANTED)
+        time.sleep(0.5)
+        server.with_name("later").rename(server)
         self.assertTrue(wait_for(lambda: session.microphone == MICROPHONE_READY))
         self.assertTrue(wait_for(lambda: other.microphone == MICROPHONE_TAKEN))
         source = bob.runtime / source.name

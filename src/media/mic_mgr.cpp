@@ -34,6 +34,7 @@ constexpr int kRate = 48000;
 constexpr size_t kSamples = 960;  // 20 ms
 constexpr size_t kMaxPacket = 2048;
 constexpr auto kSourceCheck = std::chrono::seconds(30);
+constexpr int kServerTries = 10;  // one a second
 
 // What the viewer is to send: rate, bits of a sample, samples of a packet, in network byte order.
 constexpr std::array<uint8_t, 8> kAudioFormat = {0x00, 0x00, 0xBB, 0x80, 0x00, 0x10, 0x03, 0xC0};
@@ -81,6 +82,12 @@ void CMicMgr::Post(void (CMicMgr::*step)()) {
   });
 }
 
+void CMicMgr::PostLater(void (CMicMgr::*step)()) {
+  RunLater(*pool_, std::chrono::seconds(1), [weak = weak_from_this(), step] {
+    if (auto self = weak.lock()) self->Post(step);
+  });
+}
+
 void CMicMgr::Stop() {
   active_session_.disconnect();
   source_creater_.disconnect();
@@ -121,9 +128,7 @@ void CMicMgr::CheckState() {
   if (IsRefused()) {
     const auto desktop = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
     if (desktop.xdg_runtime_dir.empty() && desktop.IsUsable())  // it becomes known in a moment
-      RunLater(*pool_, std::chrono::seconds(1), [weak = weak_from_this()] {
-        if (auto self = weak.lock()) self->Post(&CMicMgr::CheckState);
-      });
+      PostLater(&CMicMgr::CheckState);
     if (status_.load() != MICROPHONE_NOTSUPPORT) SendCmd(MICROPHONE_NOTSUPPORT);
     return;
   }
@@ -158,8 +163,13 @@ void CMicMgr::MakeSource() {
   if (initialized_) return LogDebug(LOG_QMF, "[{}] MicMgr is already initialized", kTag);
   if (!enable_) return SendCmd(MICROPHONE_ADM_DISABLE);
   if (IsRefused()) return SendCmd(MICROPHONE_NOTSUPPORT);
+  // After a login the viewer may be faster than the user's sound server.
+  const bool server = PulseAudio::Instance().SetEnvironmentVariables();
+  if (!server && ++server_tries_ < kServerTries) return PostLater(&CMicMgr::MakeSource);
+  server_tries_ = 0;
   initialized_ = true;
-  if (!TryMakeSource()) return SendCmd(MICROPHONE_INIT_FAIL);
+  if (!server) LogError(LOG_QMF, "[{}] The desktop's sound server does not answer", kTag);
+  if (!server || !TryMakeSource()) return SendCmd(MICROPHONE_INIT_FAIL);
   PulseAudio::Instance().SetSourceCreater(SessionId());
   SendCmd(MICROPHONE_READY);
   interrupt_ = {};
@@ -185,8 +195,6 @@ bool CMicMgr::TryMakeSource() {
            source_file_path_);
 
   PulseAudio& sound = PulseAudio::Instance();
-  if (!sound.SetEnvironmentVariables())
-    return Failed("[{}] The desktop's sound server does not answer", kTag);
   sound.DeleteVirtualSources();
   const uint64_t module = sound.LoadVirtualSource(source_file_path_);
   if (module == 0) return Failed("[{}] Failed to create pulseaudio source", kTag);

@@ -52,6 +52,7 @@ class CMicMgr : public std::enable_shared_from_this<CMicMgr> {
 
   /// Runs a step on the pool, one at a time and none after Stop.
   void Post(void (CMicMgr::*step)());
+  void PostLater(void (CMicMgr::*step)());  // in a second
   void CheckState();
   void MakeSource();
   bool TryMakeSource();
@@ -79,6 +80,7 @@ class CMicMgr : public std::enable_shared_from_this<CMicMgr> {
   std::mutex mutex_;  // held through each step; guards all below
   bool stopped_ = false;
   bool initialized_ = false;
+  int server_tries_ = 0;  // to reach the sound server for the viewer's request
   std::string source_file_path_;
   std::optional<UserAccount> user_;  // whose sound server has the source
   UniqueFd fifo_;                    // until the thread takes it
