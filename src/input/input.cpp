@@ -128,7 +128,8 @@ void CInput::Handle(const ControlMsg& message) {
     std::this_thread::sleep_for(kNoMonitorPause);
     return;
   }
-  AdaptMonitor(&monitor_);
+  // Asked each time: the login screen and the desktop behind it may be of different kinds.
+  AdaptToXWayland(&monitor_, screen->DesktopScalesLegacyApps());
   monitor_id_ = monitor_.id;
 
   switch (message.type) {

@@ -50,13 +50,8 @@ class CInput : public CBaseObj, public CBaseThread {
   void MouseClick(uint8_t button, bool pressed);
   void InjectKeycode(uint8_t keycode, bool pressed);
 
- protected:
-  void Run() override;
-
-  /// Where the desktop counts in other pixels than the viewer's picture: makes up for it.
-  virtual void AdaptMonitor(MonitorInfo*) const {}
-
  private:
+  void Run() override;
   void WaitForDisplay();
   /// The bytes of one whole message, or what the failed receive returned.
   int Receive(ControlMsg* message);

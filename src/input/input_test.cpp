@@ -21,7 +21,6 @@
 #include "base/test_eventually.h"
 #include "capture/screen_mgr.h"
 #include "capture/testing/x_server.h"
-#include "input/input_xwayland.h"
 #include "input/xkb_common.h"
 #include "transport/socket_stream_virtual.h"
 #include "transport/testing/memory_link.h"
@@ -394,7 +393,7 @@ TEST_F(InputTest, PointerReachesEveryEdge) {
   EXPECT_EQ(pointer.Move(20, -1, monitor), (PointerPosition{1930, 1022}));
 }
 
-TEST(InputXWayland, PositionsFollowTheCompositorsScale) {
+TEST(PointerPosition, FollowsTheCompositorsScale) {
   struct Case {
     int factor;
     float fraction;
@@ -410,7 +409,7 @@ TEST(InputXWayland, PositionsFollowTheCompositorsScale) {
     monitor.border = {.scale_x = 1, .scale_y = 1};
     monitor.scale_factor = c.factor;
     monitor.fractal_scale_factor = c.fraction;
-    InputXWayland::Adapt(&monitor, c.scales_legacy_apps);
+    AdaptToXWayland(&monitor, c.scales_legacy_apps);
     EXPECT_EQ(ToScreen(c.packed, monitor), c.screen) << c.packed;
   }
 }

@@ -29,6 +29,19 @@ int16_t Advance(int16_t anchor, float* offset, float step, int32_t origin, uint3
 
 }  // namespace
 
+void AdaptToXWayland(MonitorInfo* monitor, bool scales_legacy_apps) {
+  float scale = 1;
+  if (monitor->fractal_scale_factor > 0) scale /= monitor->fractal_scale_factor;
+  if (scales_legacy_apps && monitor->scale_factor > 0) {
+    const auto factor = static_cast<uint32_t>(monitor->scale_factor);
+    scale *= static_cast<float>(factor);
+    monitor->width *= factor;
+    monitor->height *= factor;
+  }
+  monitor->border.scale_x *= scale;
+  monitor->border.scale_y *= scale;
+}
+
 PointerPosition ToScreen(uint32_t packed, const MonitorInfo& monitor) {
   const MonitorBorderInfo& border = monitor.border;
   return {

@@ -1,9 +1,7 @@
 #include "session/desktop_parts.h"
 
 #include "datachannel/data_ch_receiver.h"
-#include "desktop/active_session_monitor.h"
 #include "input/input.h"
-#include "input/input_xwayland.h"
 #include "media/media_mgr.h"
 #include "media/mic_mgr.h"
 
@@ -12,14 +10,10 @@ namespace {
 constexpr int kJoinLimit = 3000;  // ms
 constexpr auto kKeyHold = std::chrono::milliseconds(10);
 
-bool OnWayland() {
-  return Systemd::ActiveSessionMonitor::Instance().GetActiveSession().session_type == "wayland";
-}
-
 class InputPart : public SessionInput {
  public:
   explicit InputPart(const SessionContext& context)
-      : input_(OnWayland() ? MakeInput<InputXWayland>(context) : MakeInput<CInput>(context)) {}
+      : input_(std::make_shared<CInput>(context.session, context.pool, context.env, kKeyHold)) {}
 
   bool Init() { return input_->Init() == 0; }
   bool Start() override { return input_->CBaseThread::Start() == 0; }
@@ -41,11 +35,6 @@ class InputPart : public SessionInput {
   }
 
  private:
-  template <typename Input>
-  static std::shared_ptr<CInput> MakeInput(const SessionContext& context) {
-    return std::make_shared<Input>(context.session, context.pool, context.env, kKeyHold);
-  }
-
   const std::shared_ptr<CInput> input_;
 };
 
