@@ -37,7 +37,7 @@ void SetRates(NV_ENC_RC_PARAMS* rates, const VideoConfig& config) {
   rates->initialRCQP = qp(kInitialQp);
 }
 
-/// BT.709, of no particular video format. Newer headers have enumerations for these numbers.
+/// Of no particular video format. Newer headers have enumerations for these numbers.
 void SetColours(NV_ENC_CONFIG_H264_VUI_PARAMETERS* vui) {
   const auto set = [](auto* field, int value) {
     *field = static_cast<std::remove_pointer_t<decltype(field)>>(value);
@@ -46,7 +46,7 @@ void SetColours(NV_ENC_CONFIG_H264_VUI_PARAMETERS* vui) {
   set(&vui->videoFormat, 5);
   set(&vui->colourPrimaries, 1);
   set(&vui->transferCharacteristics, 1);
-  set(&vui->colourMatrix, 1);
+  set(&vui->colourMatrix, 6);  // BT.601, with which the pictures are converted
 }
 
 }  // namespace

@@ -12,6 +12,7 @@ constexpr int kDeblockingOffset = 2;
 constexpr uint32_t kExtendedSar = 255;
 constexpr uint32_t kUnspecifiedFormat = 5;
 constexpr uint32_t kBt709 = 1;
+constexpr uint32_t kBt601 = 6;
 
 }  // namespace
 
@@ -81,11 +82,13 @@ void H264BitWriter::WriteSps(const H264Sps& sps) {
   WriteBits(0, 1);  // overscan_info_present_flag
   WriteBits(1, 1);  // video_signal_type_present_flag
   WriteBits(kUnspecifiedFormat, 3);
-  WriteBits(0, 1);  // video_full_range_flag
-  WriteBits(1, 1);  // colour_description_present_flag
-  for (int i = 0; i < 3; ++i) WriteBits(kBt709, 8);
-  WriteBits(0, 1);  // chroma_loc_info_present_flag
-  WriteBits(1, 1);  // timing_info_present_flag
+  WriteBits(0, 1);       // video_full_range_flag
+  WriteBits(1, 1);       // colour_description_present_flag
+  WriteBits(kBt709, 8);  // primaries
+  WriteBits(kBt709, 8);  // transfer
+  WriteBits(kBt601, 8);  // the matrix with which the pictures are converted
+  WriteBits(0, 1);       // chroma_loc_info_present_flag
+  WriteBits(1, 1);       // timing_info_present_flag
   WriteBits(1, 32);
   WriteBits(60, 32);  // fields, two a frame
   WriteBits(1, 1);    // fixed_frame_rate_flag

@@ -343,10 +343,11 @@ TEST_P(GpuTest, EncodesWhatIsOnTheScreen) {
     // The last one goes the longer way, by an image of its own.
     if (width == 802) setenv("STUB_FAULT", "vaDeriveImage 1", 1);
     auto server = XServer::Virtual(width, height);
-    server->Paint(0, 0, width, height, 0x2060D0);
+    constexpr uint32_t kGreen = 0x30C040;  // which a decoder with another matrix shows darker
+    server->Paint(0, 0, width, height, kGreen);
     StartSession();
     EXPECT_EQ(RunState(), 1);
-    ExpectPictures(width, height, 0x2060D0);
+    ExpectPictures(width, height, kGreen);
     EXPECT_EQ(media_->encoder_kind(), GetParam());
     EndSession();
     EXPECT_EQ(RunState(), 0);
