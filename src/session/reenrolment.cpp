@@ -38,9 +38,9 @@ void UpdateRmmCode(ControllerLinks& links) {
 
   if (!has_code) registry.RemoveGroup("RMM");
   if (moves) registry.Clear();
-  if (has_code && waiting) {
+  if (has_code && waiting && !moves) {  // after a move the restarted service does it
     LogInfo(LOG_QMF, "[{}] UpdateRmmCode(): login", kTag);
-    links.SignalBackend(PROSIG_SYS2BE_LOGIN);
+    links.RequestLogin();
   }
   if (moves) {
     uint32_t http_status = 0;

@@ -45,10 +45,10 @@ TEST_F(ReenrolmentTest, FollowsAChangedRmmCode) {
     const char* region;  // of a team's computer; null: belongs to no team
     const char* done;
     bool keeps_settings;
-  } cases[] = {{"", 2, nullptr, "restart ", true},      {"", 5, nullptr, "logout ", true},
-               {"C", 2, "EU", "login restart ", false}, {"C", 2, "US", "login ", true},
-               {"C", 2, nullptr, "login ", true},       {"C", 5, "EU", "logout restart ", false},
-               {"C", 5, nullptr, "logout ", true},      {"C", -1, "EU", "restart ", false},
+  } cases[] = {{"", 2, nullptr, "restart ", true}, {"", 5, nullptr, "logout ", true},
+               {"C", 2, "EU", "restart ", false},  {"C", 2, "US", "login ", true},
+               {"C", 2, nullptr, "login ", true},  {"C", 5, "EU", "logout restart ", false},
+               {"C", 5, nullptr, "logout ", true}, {"C", -1, "EU", "restart ", false},
                {"C", 1, nullptr, "restart ", true}};
   for (const auto& c : cases) {
     registry_.WriteString("rmm_code", c.code, "RMM");
