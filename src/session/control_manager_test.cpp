@@ -471,6 +471,19 @@ TEST_F(ControllerTest, EndsWhatTheBackEndNames) {
   EXPECT_EQ(two.reason(), DISCONNECT_TIME_IS_UP);
 }
 
+TEST_F(ControllerTest, AViewerWhoComesBackNeedsNoFurtherPlace) {
+  SessionMgr::Instance().remote_limit_ = 1;
+  Start();
+  TestViewer before, back, other;
+  const std::string json = R"({"qlid":"ann@b.c","uuid":"v1"})";
+  ASSERT_EQ(Open(before, {.json = json}), AUTH_OK);
+  Introduce(before, "v1");
+  EXPECT_EQ(Open(other, {.json = R"({"qlid":"ann@b.c","uuid":"v2"})"}), AUTH_LIMIT);
+  ASSERT_EQ(Open(back, {.json = json}), AUTH_OK);
+  EXPECT_TRUE(AllGone({&before}));
+  EXPECT_TRUE(back.link->IsConnected());
+}
+
 TEST_F(ControllerTest, StoppedControllerStartsNothing) {
   Start();
   TestViewer viewer;

@@ -147,15 +147,17 @@ int RemoteAdmission::Decide(const StreamPtr& stream, RemoteRequest& request, Rem
   ack->features = viewer.accepted_features;
   LogDebug(LOG_QMF, "[{}] Supported optional features, resp = 0x{:x}", kTag, ack->features);
 
-  SessionMgr& table = SessionMgr::Instance();
-  if (table.RemoteLimitReached().first) return RefuseForLimit();
-
   bool rmm = false;
   int result = CheckCredentials(request, &rmm);
   viewer.account = {};
   LogInfo(LOG_QMF, "[{}] {}Cloud session ID {}match, {} client", kTag, Mark(rmm),
           result == AUTH_OK ? "" : "not ", result == AUTH_OK ? "accept" : "reject");
   if (result != AUTH_OK) return result;
+
+  CompleteNames(rmm, &viewer);
+  SessionMgr& table = SessionMgr::Instance();
+  if (table.RemoteLimitReached().first && !table.FindSessionByAccount(viewer.qlid, viewer.uuid))
+    return RefuseForLimit();
 
   auto screen = ScreenLease::Take(pool_, viewer.multi_video_stream, on_screen_lost_);
   if (!screen) {
@@ -167,7 +169,6 @@ int RemoteAdmission::Decide(const StreamPtr& stream, RemoteRequest& request, Rem
     return AUTH_LIMIT;
   }
 
-  CompleteNames(rmm, &viewer);
   auto session = table.CreateSession(static_cast<int>(stream->connection_type()), Category(rmm), 0,
                                      "Remote" + RandomString(kSessionKeyLength, kBase64Alphabet),
                                      false, false);
@@ -230,12 +231,16 @@ int RemoteAdmission::Settle(const StreamPtr& stream, const RemoteRequest& reques
   StoreHideBubble("HideBubbleRemoteSession", viewer.hide_bubble);
   const int result = AskUser(stream, *session);
   if (result != AUTH_OK) return result;
-  if (!SessionMgr::Instance().AdmitRemoteSession(*session)) return RefuseForLimit();
+  // A viewer may come back while this host still takes his lost connection for a session.
+  SessionMgr& table = SessionMgr::Instance();
+  const auto older = table.FindSessionByAccount(viewer.qlid, viewer.uuid);
+  if (!table.AdmitRemoteSession(*session, older.get())) return RefuseForLimit();
   LogInfo(LOG_QMF, "[{}] OK, client ({}) {} can connect to AV server", kTag, viewer.display_name,
           viewer.type);
   if (session->IsRmmRemoteSession()) sessions_.UpdateRmmSessionPwdTtl();
   if (auto screen = ScreenMgr::Instance()) screen->Start();
-  ReplaceOlderSession(*session);
+  if (older && sessions_.StopEnvMgr(older->handle()))
+    std::this_thread::sleep_for(kOlderSessionEnds);
   ShareEncoderProfile(viewer.encoder_profile);
   return AUTH_OK;
 }
@@ -252,13 +257,6 @@ int RemoteAdmission::AskUser(const StreamPtr& stream, Session& session) {
   }
   return permission_.Request(stream, setting, viewer.optional_features & kFeatureLongDialog,
                              session);
-}
-
-void RemoteAdmission::ReplaceOlderSession(const Session& session) {
-  const ViewerInfo viewer = session.viewer();
-  const auto older = SessionMgr::Instance().FindSessionByAccount(viewer.qlid, viewer.uuid);
-  if (older && sessions_.StopEnvMgr(older->handle()))
-    std::this_thread::sleep_for(kOlderSessionEnds);
 }
 
 void RemoteAdmission::ShareEncoderProfile(uint32_t profile) {

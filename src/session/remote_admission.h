@@ -72,7 +72,6 @@ class RemoteAdmission {
   int Settle(const StreamPtr& stream, const RemoteRequest& request,
              const std::shared_ptr<Session>& session);
   int AskUser(const StreamPtr& stream, Session& session);
-  void ReplaceOlderSession(const Session& session);
   void ShareEncoderProfile(uint32_t profile);
 
   const std::shared_ptr<ControllerLinks> links_;

@@ -78,7 +78,7 @@ std::shared_ptr<Session> SessionMgr::FindSessionByAccount(const std::string& qli
                                                           const std::string& uuid) const {
   if (qlid.empty() || uuid.empty()) return nullptr;
   return Find([&](const Session& session) {
-    if (session.id() <= 0) return false;
+    if (session.id() <= 0 || !session.started() || !session.IsRemoteSession()) return false;
     const ViewerInfo viewer = session.viewer();
     return viewer.qlid == qlid && viewer.uuid == uuid;
   });
@@ -103,11 +103,11 @@ uint64_t SessionMgr::Count(SessionKind kind) const {
   return count;
 }
 
-bool SessionMgr::AdmitRemoteSession(Session& session) {
+bool SessionMgr::AdmitRemoteSession(Session& session, const Session* replaced) {
   std::lock_guard lock(admission_mutex_);
   const SessionList all = Sessions();
-  const auto admitted = std::count_if(all.begin(), all.end(), [](const auto& other) {
-    return other->admitted() && other->IsRemoteSession();
+  const auto admitted = std::count_if(all.begin(), all.end(), [replaced](const auto& other) {
+    return other->admitted() && other->IsRemoteSession() && other.get() != replaced;
   });
   if (closed_ || admitted >= remote_limit_) return false;
   session.SetAdmitted(true);

@@ -39,7 +39,7 @@ class SessionMgr {
 
   std::shared_ptr<Session> GetSession(uint32_t handle) const;
   std::shared_ptr<Session> FindSessionById(int64_t id) const;
-  /// A session of that account and device that the back end gave an id.
+  /// The running remote session of that account and device, if the back end gave it an id.
   std::shared_ptr<Session> FindSessionByAccount(const std::string& qlid,
                                                 const std::string& uuid) const;
   bool SetSessionId(uint32_t handle, int64_t id);
@@ -60,8 +60,9 @@ class SessionMgr {
   Limit ComponentLimitReached() const { return Compare(SessionKind::Component, component_limit_); }
 
   /// Marks a remote session as admitted, unless that would be one too many. Other admitted ones
-  /// count here before they start, which some viewers put off for ever.
-  bool AdmitRemoteSession(Session& session);
+  /// count here before they start, which some viewers put off for ever; `replaced`, if any, makes
+  /// room.
+  bool AdmitRemoteSession(Session& session, const Session* replaced);
 
   /// Of the started remote sessions, in the order of their handles.
   std::vector<int64_t> GetRemoteSessionIds() const;
