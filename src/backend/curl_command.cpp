@@ -140,15 +140,14 @@ bool ProxyRefused(const std::string& error) {
          error.find("CONNECT tunnel failed, response 407") != std::string::npos;
 }
 
-/// curl's error code from its message, which begins "curl: (28) ".
-int FindError(const std::string& output, std::string& error) {
-  const size_t begin = output.find("curl");
-  if (begin == std::string::npos) return 0;
-  error = output.substr(begin);
-  const size_t open = error.find('(');
-  const size_t close = error.find(')');
-  if (open == std::string::npos || close == std::string::npos || close < open) return -1;
-  return ToNumber(error.substr(open + 1, close - open - 1));
+/// curl's error code, and its message, which begins "curl: (28) ". The answer's own text may hold
+/// the same words, so that only the code of the ended process tells whether there is one.
+int FindError(int status, const std::string& output, std::string& error) {
+  if (status == 0) return 0;
+  const int code = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  const size_t begin = output.find("curl: (" + std::to_string(code) + ")");
+  error = output.substr(begin == std::string::npos ? 0 : begin);
+  return begin == std::string::npos ? -1 : code;
 }
 
 }  // namespace
@@ -281,7 +280,8 @@ int CurlCommand::RunOnce(std::string& error, uint32_t& http_status, std::string&
 
   const int failure = ReadAll(output.get(), response);
   if (failure) kill(pid, SIGTERM);
-  while (waitpid(pid, nullptr, 0) < 0 && errno == EINTR) {
+  int status = 0;
+  while (waitpid(pid, &status, 0) < 0 && errno == EINTR) {
   }
   if (failure) {
     response.clear();
@@ -289,7 +289,7 @@ int CurlCommand::RunOnce(std::string& error, uint32_t& http_status, std::string&
     return -1;
   }
   http_status = TakeHttpStatus(response);
-  const int result = FindError(response, error);
+  const int result = FindError(status, response, error);
   if (ShouldLog(LOG_OBJ, spdlog::level::trace))
     LogTrace(LOG_OBJ, "[{}] ({}:{}) \n{}\n\ncurl_ret = {}, http_status_code = {}, response =\n{}\n",
              "Run", __FILE__, __LINE__, CommandLine(true), result, http_status,

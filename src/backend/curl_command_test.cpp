@@ -84,7 +84,7 @@ TEST_F(CurlCommandTest, AnyTextArrivesUnchanged) {
 TEST_F(CurlCommandTest, ResultsOfFailures) {
   Answer({{"GET /silent", {{"silent", true}}},
           {"GET /error", {{"status", 500}, {"body", "oops"}}},
-          {"GET /word", {{"body", "use curl for this"}}},
+          {"GET /word", {{"body", "curl: (7) is the error of curl"}}},
           {"GET /endless", {{"endless", true}}}});
   struct Case {
     const char* url;
@@ -94,7 +94,7 @@ TEST_F(CurlCommandTest, ResultsOfFailures) {
   };
   for (const Case& c : {Case{"https://a.quillmere.test/silent", 28, 0},
                         Case{"https://a.quillmere.test/error", 0, 500},
-                        Case{"https://a.quillmere.test/word", -1, 200},
+                        Case{"https://a.quillmere.test/word", 0, 200},
                         Case{"https://a.quillmere.test/endless", -1, 0, "20"},
                         Case{"https://wrong.name/", 60, 0}, Case{"http://", 3, 0}}) {
     SCOPED_TRACE(c.url);
