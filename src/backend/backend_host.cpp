@@ -84,7 +84,8 @@ bool ResolveBackendHost(uint32_t& server_id, std::string& host, uint16_t& port, 
   }
   RegionFqdn region;
   if (!LookupRegion(server_id, region, deploy_code, true, proxy)) return false;
-  host = relay_api ? region.api_relay : region.api;
+  // Not every region has hosts of its own for relay look-ups.
+  host = relay_api && !region.api_relay.empty() ? region.api_relay : region.api;
   SetTrackingHosts(region.tracking_api, region.tracking_cas);
   return true;
 }

@@ -77,6 +77,10 @@ TEST_F(RegionLookupTest, FirstRequestFindsGenerationAndRegion) {
   requests = Requests();
   ASSERT_EQ(requests.size(), 1U);  // the table is kept
   EXPECT_THAT(requests[0]["headers"], testing::Contains(Json{"Host", "usr.quillmere.test:443"}));
+  registry_.WriteString("CloudRegion", "JP");  // has no such host of its own
+  EXPECT_EQ(api.GetRelayInfo(http_status, answer, "d", "", "command", "", ""), 0);
+  EXPECT_THAT(Requests().at(0)["headers"],
+              testing::Contains(Json{"Host", "jp.quillmere.test:443"}));
 }
 
 TEST_F(RegionLookupTest, GenerationsInUse) {
