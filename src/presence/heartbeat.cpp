@@ -141,7 +141,7 @@ int QMSZorBEStateBESendHBeat::OnEvent(int code) {
     case 16:
       // An answer that names no interval must not cause the next heartbeat at once.
       if (env_.next_wait_ == 0) env_.next_wait_ = env_.default_interval_.load();
-      if (code == 7) DBus::Service::SetBackendConnected(true);
+      if (code != 8) DBus::Service::SetBackendConnected(true);
       return code == 16 ? QMSZorBEMach::UPDATE_POLICY : QMSZorBEMach::WAIT_LOGOUT;
   }
   return Unhandled(spdlog::level::warn, "QMSZorBEStateBESendHBeat ignore event", code,
