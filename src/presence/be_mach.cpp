@@ -115,11 +115,6 @@ void QMSZorBEMach::Shutdown() {
   timers_.clear();
 }
 
-void QMSZorBEMach::Online() {
-  LogInfo(LOG_QMF, "[{}] Received online signal", kTag);
-  Signal(PROSIG_SYS2BE_LOGIN);
-}
-
 void QMSZorBEMach::Offline() {
   LogInfo(LOG_QMF, "[{}] Received offline signal", kTag);
   links().sessions->DisconnectAll(DISCONNECT_SHUTDOWN);

@@ -50,7 +50,6 @@ class QMSZorBEMach : public FiniteMach, public BackendMachine {
   const PresenceLinks& links() const { return links_; }
 
   void Shutdown();
-  void Online();
   void Offline() override;
   /// Follows NetworkManager's "State".
   void Disconnect(unsigned network_state);

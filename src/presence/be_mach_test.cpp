@@ -265,7 +265,7 @@ TEST_F(BackendMachTest, UserDecidesWhetherTheDeviceIsOnline) {
       break;
     }
     mach_->env_.user_offline_ = false;
-    mach_->Online();
+    mach_->Signal(PROSIG_SYS2BE_LOGIN);
   }
   EXPECT_TRUE(Present());
 
@@ -286,7 +286,7 @@ TEST_F(BackendMachTest, UserDecidesWhetherTheDeviceIsOnline) {
   backend_.AnswerAsUsual("PUT /user");
   EXPECT_FALSE(backend_.WaitFor("PUT /user", tries + 1, 1s));
   mach_->env_.user_offline_ = false;
-  mach_->Online();
+  mach_->Signal(PROSIG_SYS2BE_LOGIN);
   EXPECT_TRUE(Present());
 
   // The same while it pauses between two of them.
@@ -307,7 +307,7 @@ TEST_F(BackendMachTest, ComesBackFromALogoutForANewLogin) {
   backend_.Answer("DELETE /servers", kOk);
   Start();
   ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGIN; }));
-  mach_->Online();
+  mach_->Signal(PROSIG_SYS2BE_LOGIN);
   ASSERT_TRUE(Present(1));
   ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
   mach_->env_.RequestNewLogin();
