@@ -8,6 +8,7 @@ The first line of output is {"port": ..., "ca": file}; a line for each request f
     {"answer": "PUT /policy", "value": {...}}           the JSON to answer with
     {"answer": ..., "status": 500, "body": "text"}      any other answer
     {"answer": ..., "fault": "SILENT"}                  or "CUT"
+    {"answer": ..., "delay": 0.5}                       the present answer, but seconds later
     {"answer": ...}                                     the usual answer again
     {"certificate": "localhost", "days": 30}            the server starts again with this one
 
@@ -17,6 +18,7 @@ It ends with its input.
 import json
 import sys
 import threading
+import time
 
 import backend as peers
 from pki import Pki
@@ -38,6 +40,13 @@ class Reported(list):
         tell({"key": request.key, "path": request.path, "query": request.query,
               "body": request.body.decode(errors="replace"),
               "authorization": request.headers.get("Authorization", "")})
+
+
+def late(answer, seconds):
+    def wait(request):
+        time.sleep(seconds)
+        return answer(request) if callable(answer) else answer
+    return wait
 
 
 def start(certificate):
@@ -67,6 +76,8 @@ for line in sys.stdin:
         backend.answers[key] = order["status"], order["body"].encode()
     elif "fault" in order:
         backend.answers[key] = getattr(peers, order["fault"])
+    elif "delay" in order:
+        backend.answers[key] = late(backend.answers[key], order["delay"])
     elif key in usual:
         backend.answers[key] = usual[key]
     else:

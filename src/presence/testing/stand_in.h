@@ -34,6 +34,8 @@ class StandInBackend {
   void Answer(const std::string& key, int status, const std::string& body);
   /// "SILENT" or "CUT"
   void Fail(const std::string& key, const std::string& fault);
+  /// The same answer as before, but half a second after the request.
+  void AnswerLate(const std::string& key);
   void AnswerAsUsual(const std::string& key);
   /// Days below 0: an expired one.
   void UseCertificate(const std::string& name, int days);
