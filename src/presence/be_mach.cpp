@@ -151,6 +151,10 @@ void QMSZorBEMach::ReportLoginExpired() {
   states_[WAIT_LOGOUT]->DoCleanUp();  // wakes it, if it waits
 }
 
+void QMSZorBEMach::KeepForWaitLogout(MachSignal& signal) {
+  states_[WAIT_LOGOUT]->OnSignal(&signal);
+}
+
 void QMSZorBEMach::ConnectUserChangeHandler(bool connect) {
   std::lock_guard lock(connection_mutex_);
   if (connect == user_change_conn_.connected()) return;

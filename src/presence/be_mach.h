@@ -57,6 +57,8 @@ class QMSZorBEMach : public FiniteMach, public BackendMachine {
   void Signal(BackendSignal signal, uint64_t value = 0) override;
   /// The back end called the access token expired: leads to a new login.
   void ReportLoginExpired();
+  /// Has WAIT_LOGOUT act on a signal once the machine gets there.
+  void KeepForWaitLogout(MachSignal& signal);
   /// True from the request to end the service, or this machine, on.
   bool Stopping() const { return g_QuitRequested || ending_; }
   /// True once the machine is being destroyed.

@@ -304,6 +304,16 @@ TEST_F(BackendMachTest, UserDecidesWhetherTheDeviceIsOnline) {
 
 TEST_F(BackendMachTest, ComesBackFromALogoutForANewLogin) {
   Registry::Instance().WriteInt("AutoStart", 0);
+TEST_F(BackendMachTest, OrderToLeaveDuringAHeartbeatIsKept) {
+  backend_.Answer("PUT /servers", kShortInterval);
+  backend_.AnswerLate("PUT /servers");
+  Start();
+  ASSERT_TRUE(backend_.WaitFor("PUT /servers"));
+  mach_->Signal(PROSIG_SYS2BE_FORCE_RESTART);
+  EXPECT_TRUE(backend_.WaitFor("DELETE /unlink_qms"));
+  EXPECT_EQ(backend_.Count("PUT /servers"), 1);
+}
+
   backend_.Answer("DELETE /servers", kOk);
   Start();
   ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGIN; }));

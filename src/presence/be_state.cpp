@@ -75,6 +75,14 @@ bool QMSZorBEWorkerState::Enter() {
   return true;
 }
 
+void QMSZorBEWorkerState::OnSignal(MachSignal* signal) {
+  // The order to leave must not get lost in a heartbeat.
+  if (signal->type == PROSIG_SYS2BE_FORCE_RESTART)
+    mach_.KeepForWaitLogout(*signal);
+  else
+    LogIgnored(*signal);
+}
+
 void QMSZorBEWorkerState::DoCleanUp() {
   if (worker_.valid()) worker_.get();
 }

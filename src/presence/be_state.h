@@ -39,6 +39,7 @@ class QMSZorBEWorkerState : public QMSZorBEState {
  public:
   using QMSZorBEState::QMSZorBEState;
   bool Enter() override;
+  void OnSignal(MachSignal* signal) override;
   /// Waits for the worker.
   void DoCleanUp() override;
 

@@ -79,7 +79,6 @@ int QMSZorBEStateBEPolicy::OnEvent(int code) {
       mach_.links().relay->Reconnect();
       return env_.signed_on_ ? QMSZorBEMach::WAIT_LOGOUT : QMSZorBEMach::SERVICE_TOKEN;
     case 12:
-      // The signal that goes with this order reaches waiting states only.
       if (g_PolicyFlags.force_logoff) return QMSZorBEMach::REMOVE_STREAMER;
       g_PolicyFlags.BeginPass(false);
       return QMSZorBEMach::POLICY;

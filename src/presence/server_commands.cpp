@@ -105,10 +105,7 @@ bool RunCommands(QMSZorBEMach& mach, const Json& commands, PolicyFlags& flags) {
   if (given("force_logoff")) {
     LogCommand("force_logoff", on("force_logoff"));
     flags.force_logoff = on("force_logoff");
-    if (flags.force_logoff) {
-      mach.Signal(PROSIG_SYS2BE_FORCE_RESTART);
-      return false;
-    }
+    if (flags.force_logoff) return false;
   }
   if (on("force_disconn")) {
     LogCommand("force_disconn");
