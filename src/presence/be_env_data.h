@@ -85,6 +85,7 @@ struct QMSZorBEEnvData {
   std::atomic<bool> exit_process_ = false;       // EXIT ends the process
   std::atomic<bool> login_expired_ = false;      // WAIT_LOGOUT logs in anew
 
+  std::atomic<bool> listed_ = false;     // the back end shows the device as online
   std::atomic<bool> signed_on_ = false;  // the road from login to service token is complete
 
   std::atomic<bool> internet_reachable_ = true;

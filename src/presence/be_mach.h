@@ -76,15 +76,18 @@ class QMSZorBEMach : public FiniteMach, public BackendMachine {
   void PostActionJob(Json commands);
   void PostScheduleJob(Json policy);
   void Pause(int seconds) const;
-  /// One login request, which also stores the tokens it brings. `renewal`: the device is
-  /// logged in already. Returns the back end's result, 0 without one.
-  int VerifyUser(bool renewal);
+  /// One login request, which also stores the tokens it brings. `renewed`: the refresh token of
+  /// the login that it renews; empty for a new one. Returns the back end's result, 0 without one.
+  int VerifyUser(const std::string& renewed = "");
 
   /// Has the authorisation token after each change, empty after a logout.
   boost::signals2::signal<void(const std::string&)> access_token_changed_;
   /// Stores the token and tells the followers.
   void SetAccessToken(const std::string& token);
 
+  /// Held by the requests that put the device on the back end's list or take it off, since the
+  /// last one counts.
+  std::mutex listing_mutex_;
   std::atomic<bool> change_uuid_ = false;  // the next logout takes a new device id
 
   /// The length of "one second" in every wait of the machine. Tests make it shorter.

@@ -295,15 +295,39 @@ TEST_F(BackendMachTest, UserDecidesWhetherTheDeviceIsOnline) {
     if (mach_->CurrentIndex() == Mach::WAIT_LOGOUT) mach_->Disconnect(10);
     return mach_->env_.retry_count_ >= 2 && mach_->env_.retry_countdown_ > 50;
   }));
+  const int logouts = backend_.Count("DELETE /servers");
   mach_->env_.user_offline_ = true;
   mach_->Offline();
   tries = backend_.Count("PUT /user");
   backend_.AnswerAsUsual("PUT /user");
+  EXPECT_TRUE(backend_.WaitFor("DELETE /servers", logouts + 1)) << "viewers still see it online";
   EXPECT_FALSE(backend_.WaitFor("PUT /user", tries + 1, 1s));
 }
 
-TEST_F(BackendMachTest, ComesBackFromALogoutForANewLogin) {
-  Registry::Instance().WriteInt("AutoStart", 0);
+TEST_F(BackendMachTest, LogoutHasTheLastWord) {
+  const Json tokens = {{"access_token", "A"}, {"refresh_token", "R"}};
+  backend_.Answer("PUT /user",
+                  {{"result", 20200}, {"data", {{"user", {{"auth_tokens", tokens}}}}}});
+  backend_.Answer("POST /refresh_token", {{"result", 20200}, {"data", tokens}});
+  backend_.AnswerLate("POST /refresh_token");
+  backend_.Answer("DELETE /servers", kOk);
+  Start();
+  ASSERT_TRUE(Present(1));
+  backend_.AnswerLate("POST /servers");
+  ASSERT_TRUE(backend_.WaitFor("POST /refresh_token"));
+  ChangeUser();
+  ASSERT_TRUE(backend_.WaitFor("POST /servers", 2));
+  const auto published = std::chrono::steady_clock::now();
+  mach_->env_.user_offline_ = true;
+  mach_->Offline();
+  ASSERT_TRUE(backend_.WaitFor("DELETE /servers"));
+  EXPECT_GE(std::chrono::steady_clock::now() - published, 400ms) << "it is back on the list";
+  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGIN; }));
+  const int renewals = backend_.Count("POST /refresh_token");
+  EXPECT_FALSE(backend_.WaitFor("POST /refresh_token", renewals + 1, 1s));
+  EXPECT_EQ(mach_->env_.access_token_.Get(), "");
+}
+
 TEST_F(BackendMachTest, OrderToLeaveDuringAHeartbeatIsKept) {
   backend_.Answer("PUT /servers", kShortInterval);
   backend_.AnswerLate("PUT /servers");
@@ -314,6 +338,8 @@ TEST_F(BackendMachTest, OrderToLeaveDuringAHeartbeatIsKept) {
   EXPECT_EQ(backend_.Count("PUT /servers"), 1);
 }
 
+TEST_F(BackendMachTest, ComesBackFromALogoutForANewLogin) {
+  Registry::Instance().WriteInt("AutoStart", 0);
   backend_.Answer("DELETE /servers", kOk);
   Start();
   ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGIN; }));

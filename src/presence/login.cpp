@@ -57,7 +57,8 @@ void QMSZorBEMach::StartTokenTimer(int id, const Json& ttl) {
            seconds);
 }
 
-int QMSZorBEMach::VerifyUser(bool renewal) {
+int QMSZorBEMach::VerifyUser(const std::string& renewed) {
+  const bool renewal = !renewed.empty();
   std::string email, password;
   LoginAccount(env_, email, password);
   if (!env_.code_login_) env_.password_ = Registry::Instance().ReadCloudUserPwd();
@@ -74,6 +75,7 @@ int QMSZorBEMach::VerifyUser(bool renewal) {
             MaskSecrets(call.answer.dump()));
   call.Report(2, call.Result());
   if (call.Result() != kBackendSuccess) return call.Result();
+  if (renewal && renewed != env_.refresh_token_.Get()) return kBackendSuccess;  // logged out since
   env_.login_expired_ = false;
 
   const Json& user = call.Data("user");
@@ -100,22 +102,25 @@ int QMSZorBEMach::VerifyUser(bool renewal) {
 }
 
 void QMSZorBEMach::VerifyLogin() {
-  if (VerifyUser(true) == kBackendSuccess) return;
+  const std::string token = env_.refresh_token_;
+  if (token.empty() || VerifyUser(token) == kBackendSuccess) return;
   LogError(LOG_QMF, "[{}] Refresh token failed", kTag);
-  StartTimer(TIMER_T2_REFRESH_TOKEN, kRenewalRetry);
+  if (token == env_.refresh_token_.Get()) StartTimer(TIMER_T2_REFRESH_TOKEN, kRenewalRetry);
 }
 
 void QMSZorBEMach::RefreshToken() {
-  if (env_.refresh_token_.empty()) return LogError(LOG_QMF, "[{}] No refresh token!", kTag);
+  const std::string token = env_.refresh_token_;
+  if (token.empty()) return LogError(LOG_QMF, "[{}] No refresh token!", kTag);
   std::string email, password;
   LoginAccount(env_, email, password);
 
   BackendCall call;
-  CBackendApi().RefreshToken(call.http_status, call.answer, env_.refresh_token_, UriEscape(email),
+  CBackendApi().RefreshToken(call.http_status, call.answer, token, UriEscape(email),
                              GetServerUUID());
   if (call.Answered())
     LogInfo(LOG_QMF, "[{}] REFRESH response: {}", kTag, MaskSecrets(call.answer.dump()));
   call.Report(65, call.Result());
+  if (token != env_.refresh_token_.Get()) return;  // the device has logged out since, or in anew
   if (call.Result() == kBackendLoginExpired) {
     env_.access_token_ = "";
     return ReportLoginExpired();
@@ -134,7 +139,7 @@ void QMSZorBEMach::RefreshToken() {
 }
 
 int QMSZorBEStateBELogin::Login() {
-  int result = mach_.VerifyUser(false);
+  int result = mach_.VerifyUser();
   if (result == kBackendSuccess) {
     fail_count_ = 0;
     return 4;
@@ -164,14 +169,18 @@ int QMSZorBEStateBELogin::OnEvent(int code) {
 bool QMSZorBEStateLogout::Enter() {
   env_.account_ = "";
   env_.password_ = "";
+  env_.refresh_token_ = "";  // whatever renews this login just now has no effect any more
   mach_.CancelTimer(QMSZorBEMach::TIMER_T2_ACCESS_TOKEN);
   mach_.CancelTimer(QMSZorBEMach::TIMER_T2_REFRESH_TOKEN);
   return QMSZorBEWorkerState::Enter();
 }
 
 int QMSZorBEStateLogout::Logout() {
+  std::unique_lock lock(mach_.listing_mutex_);
   BackendCall call;
   int curl = CBackendApi(env_.access_token_).Logout(call.http_status, call.answer, GetServerUUID());
+  env_.listed_ = false;
+  lock.unlock();
   if (call.Answered())
     LogInfo(LOG_QMF, "[{}] LOGOUT response: {}", kTag, MaskSecrets(call.answer.dump()));
   call.Report(15, call.Result());

@@ -154,11 +154,6 @@ OrderedJson DescribeServer(QMSZorBEMach& mach, const std::vector<uint8_t>& aes_k
 }  // namespace
 
 int QMSZorBEStateBEPutServInfo::PutServInfo(QMSZorBEMach& mach, BackendCall& call) {
-  // A new user and a new login can both ask for this at once, and the two keys that it reads
-  // and writes must stay those of the last request.
-  static std::mutex mutex;
-  std::lock_guard lock(mutex);
-
   // Under this key the back end sends secrets from now on, once it has taken it.
   const std::vector<uint8_t> aes_key = LIB_CRYPTO::RandomKey(256);
   OrderedJson document = {{"server", DescribeServer(mach, aes_key)}};
@@ -176,6 +171,7 @@ int QMSZorBEStateBEPutServInfo::PutServInfo(QMSZorBEMach& mach, BackendCall& cal
   call.Report(16, result);
 
   if (result == kBackendSuccess) {
+    mach.env_.listed_ = true;
     if (server.contains("aes_key")) Keyring::Instance().SaveAesKey("sensitive_data", aes_key);
     const OrderedJson& team = server["business_team"];
     // Sent once, but not lost with a request that failed.
@@ -186,6 +182,7 @@ int QMSZorBEStateBEPutServInfo::PutServInfo(QMSZorBEMach& mach, BackendCall& cal
 }
 
 void QMSZorBEStateBEPutServInfo::Republish(QMSZorBEMach& mach) {
+  std::lock_guard lock(mach.listing_mutex_);
   switch (mach.CurrentIndex()) {
     case QMSZorBEMach::PUT_SERVINFO:
     case QMSZorBEMach::POLICY:
@@ -202,9 +199,12 @@ void QMSZorBEStateBEPutServInfo::Republish(QMSZorBEMach& mach) {
 }
 
 int QMSZorBEStateBEPutServInfo::InitHB() {
+  std::unique_lock lock(mach_.listing_mutex_);
   BackendCall call;
+  const int result = PutServInfo(mach_, call);
+  lock.unlock();
   int code;
-  if (PutServInfo(mach_, call) == kBackendSuccess) {
+  if (result == kBackendSuccess) {
     code = JsonToBool(call.Command("force_logoff")) ? 14 : 5;
   } else {
     SetLogLevel(LOG_OBJ, spdlog::level::debug);

@@ -14,5 +14,7 @@ class QMSZorBEStateBEPutServInfo : public QMSZorBEWorkerState {
  private:
   int Work() override { return InitHB(); }
   int InitHB();
+  /// Under the machine's listing_mutex_, which also keeps the two keys that it reads and writes
+  /// those of the last request.
   static int PutServInfo(QMSZorBEMach& mach, BackendCall& call);
 };

@@ -98,6 +98,8 @@ int QMSZorBEStateBEWaitLogin::Redirect(int) {
     env_.pending_signal_ = PROSIG_NONE;
     return QMSZorBEMach::EXIT;
   }
+  // A failure may have brought it here before the user's wish did.
+  if (env_.user_offline_ && env_.listed_) return QMSZorBEMach::LOGOUT;
 
   ReadCodes();
   env_.req_password_ = Registry::Instance().ReadInt("ReqPassword", 16);
