@@ -57,6 +57,7 @@ TEST_F(BackendMachTest, RelayLookUp) {
   EXPECT_EQ(info.quic_server_host_, "quic.example");
   EXPECT_TRUE(info.is_remote_);
   EXPECT_EQ(info.zone_relay_mappings_.at("eu"), "r1");
+  ASSERT_TRUE(backend_.WaitFor("POST /relay"));  // the report of it may be the slower one
   EXPECT_EQ(backend_.Requests("POST /relay").back().query["qmc_dev_uuid"], "v1");
 
   RelayInfo chat("chat", 0);
