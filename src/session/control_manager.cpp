@@ -340,7 +340,11 @@ void CControlManager::SendCommandToAll(const CommandMsg& command) {
 
 void CControlManager::NotifySwitchMonitor() {
   const auto running = Environments();
-  if (!running.empty()) running.front()->SwitchMonitorOfChildren();
+  if (running.empty()) return;
+  // At their own pace: a viewer with a slow link must not keep the others waiting.
+  ObjEvent event = {.type = EVENT_MONITOR_SWITCHED, .latest = true};
+  PostToOthers(event, true, running.front()->handle());
+  running.front()->SwitchMonitorOfChildren();
 }
 
 void CControlManager::RequestSyncKeyboardLocks() {

@@ -328,6 +328,9 @@ TEST_F(SessionPartsTest, CommandsReachTheirParts) {
 
   Send(viewer, {.type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_DISPLAY, .lparam = 1});
   EXPECT_TRUE(Eventually([this] { return diary_.Count("event3.0") == 2; }));
+  diary_.Take();
+  controller_->NotifySwitchMonitor();  // the screen has changed, not a viewer's choice
+  EXPECT_TRUE(Eventually([this] { return diary_.Count("event3.0") == 2; }));
 
   controller_->RequestSyncKeyboardLocks();
   EXPECT_EQ(Receive(viewer, CMD_HOST_REQUEST).wparam, 8u);
