@@ -62,7 +62,7 @@ class SessionMgr {
   /// Marks a remote session as admitted, unless that would be one too many. Other admitted ones
   /// count here before they start, which some viewers put off for ever; `replaced`, if any, makes
   /// room.
-  bool AdmitRemoteSession(Session& session, const Session* replaced);
+  bool AdmitRemoteSession(Session& session, const Session* replaced = nullptr);
 
   /// Of the started remote sessions, in the order of their handles.
   std::vector<int64_t> GetRemoteSessionIds() const;

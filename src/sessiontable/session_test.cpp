@@ -266,7 +266,7 @@ TEST_F(SessionTest, AdmitsNoMoreThanAllowedHoweverTheyCome) {
   std::atomic<int> admitted = 0;
   std::vector<std::thread> threads;
   for (const auto& session : sessions)
-    threads.emplace_back([&] { admitted += table_.AdmitRemoteSession(*session, nullptr); });
+    threads.emplace_back([&] { admitted += table_.AdmitRemoteSession(*session); });
   for (auto& thread : threads) thread.join();
   EXPECT_EQ(admitted, 3);
   EXPECT_EQ(table_.CountRemoteSessions(), 0u);
