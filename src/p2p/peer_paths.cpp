@@ -89,7 +89,6 @@ void PeerPaths::Bind(PeerAddresses peer) {
     peer_ = std::move(peer);
     if (peer_.turn) SetReady(Path::Turn);
     if (!peer_.stun && !peer_.direct) return;
-    punching_ = true;
     punch_end_ = std::chrono::steady_clock::now() + kPunchLimit;
     HolePunchTimer();
   });
@@ -223,7 +222,6 @@ void PeerPaths::OnHolePunch(const UdpPacket& packet, bool is_candidate) {
 void PeerPaths::HolePunchTimer() {
   if (std::chrono::steady_clock::now() > punch_end_) {
     LogError(LOG_OBJ, "[{}] Stop hole punching, timeout", kTag);
-    punching_ = false;
     if (!AnyReady()) no_path_();
     return;
   }
@@ -238,7 +236,6 @@ void PeerPaths::HolePunchTimer() {
 }
 
 void PeerPaths::StopPunching() {
-  punching_ = false;
   punch_timer_.Cancel();
 }
 

@@ -95,7 +95,6 @@ class PeerPaths {
   boost::asio::ip::udp::socket socket_;
   Timer punch_timer_;
   Timer close_timer_;
-  bool punching_ = false;
   std::chrono::steady_clock::time_point punch_end_{};
   DatagramBatch batch_;
   Endpoint sender_;
