@@ -235,9 +235,7 @@ void PeerPaths::HolePunchTimer() {
   punch_timer_.Arm(kPunchPeriod, [this] { HolePunchTimer(); });
 }
 
-void PeerPaths::StopPunching() {
-  punch_timer_.Cancel();
-}
+void PeerPaths::StopPunching() { punch_timer_.Cancel(); }
 
 void PeerPaths::Send(Datagram payload, const Endpoint& to) {
   LogFailure(batch_.Send(socket_.native_handle(), {}, payload, to));
