@@ -427,6 +427,19 @@ TEST_F(BackendMachTest, LockedConfigurationCostsNoIdentity) {
   EXPECT_EQ(Setting("CloudTeamCode"), "TEAM1");
 }
 
+TEST_F(BackendMachTest, TheEndDuringALoginLogsOutToo) {
+  backend_.Answer("DELETE /servers", kOk);
+  backend_.AnswerLate("PUT /policy");
+  Start();
+  ASSERT_TRUE(backend_.WaitFor("PUT /policy"));
+  g_QuitRequested = true;
+  mach_->Shutdown();
+  EXPECT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::EXIT; }));
+  g_QuitRequested = false;
+  EXPECT_EQ(backend_.Count("DELETE /servers"), 1);
+  EXPECT_LE(backend_.Count("POST /service"), 1);
+}
+
 TEST_F(BackendMachTest, StopsInEveryState) {
   backend_.Answer("PUT /servers", kShortInterval);
   backend_.Answer("DELETE /servers", kOk);

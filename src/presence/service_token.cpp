@@ -74,7 +74,7 @@ int QMSZorBEStateBEServiceToken::GetServiceToken() {
       LogInfo(LOG_QMF, "[{}] Notify GUI the error message to create share token: {}", kTag, told);
     }
   }
-  if (fail_count_++ > 0) {
+  if (fail_count_++ > 0 || mach_.Stopping()) {
     fail_count_ = 0;
     return 0;
   }

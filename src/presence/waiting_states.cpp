@@ -94,13 +94,12 @@ int QMSZorBEStateBEWaitLogin::Redirect(int) {
   if (env_.user_offline_ && env_.pending_signal_ == PROSIG_SYS2BE_LOGIN)
     env_.pending_signal_ = PROSIG_NONE;
   const bool login_requested = env_.login_requested_.exchange(false) && !env_.user_offline_;
+  // A failure can lead here without a logout, before the user or the service's end asks for it.
+  if (env_.listed_ && (env_.user_offline_ || g_QuitRequested)) return QMSZorBEMach::LOGOUT;
   if (Leaving()) {
     env_.pending_signal_ = PROSIG_NONE;
     return QMSZorBEMach::EXIT;
   }
-  // A failure may have brought it here before the user's wish did.
-  if (env_.user_offline_ && env_.listed_) return QMSZorBEMach::LOGOUT;
-
   ReadCodes();
   env_.req_password_ = Registry::Instance().ReadInt("ReqPassword", 16);
   env_.auto_start_ = Registry::Instance().ReadInt("AutoStart", 1) != 0;
