@@ -72,8 +72,8 @@ void ScreenMgr::OnPortalFailure() {
 }
 
 bool ScreenMgr::SetPortalShowCursor(bool show) {
-  portal_show_cursor_ = show;
-  const auto portal = PortalOrComplain();
+  portal_show_cursor_ = show;  // also for a Wayland desktop that follows this one
+  const auto portal = Portal();
   return portal && portal->SendShowCursor(show);
 }
 

@@ -136,9 +136,7 @@ void CMediaMgr::HandleEvent(const ObjEvent* event) {
     case E_VIDEO_CURSOR_BLENDING:
       show_cursor_ = event->flag != 0;
       LogInfo(LOG_QMF, "[{}] E_VIDEO_CURSOR_BLENDING = {}", kTag, show_cursor_.load());
-      if (const auto screen = ScreenMgr::Instance();
-          screen && WantedCaptor() == CAPTOR_VIDEO_WAYLAND)
-        screen->SetPortalShowCursor(show_cursor_);
+      if (const auto screen = ScreenMgr::Instance()) screen->SetPortalShowCursor(show_cursor_);
       for (const VideoChain& chain : Chains()) chain.captor->SetCursorBlending(show_cursor_);
       break;
     case E_VIDEO_BITRATE:
