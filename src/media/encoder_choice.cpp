@@ -36,8 +36,10 @@ EncoderChoice::EncoderChoice(bool viewer_accepts) {
           static_cast<int>(kind_.load()));
 }
 
-EncoderChoice::~EncoderChoice() {
-  if (kind_ == ENCODER_VIDEO_X264) return;
+EncoderChoice::~EncoderChoice() { UseSoftware(); }
+
+void EncoderChoice::UseSoftware() {
+  if (kind_.exchange(ENCODER_VIDEO_X264) == ENCODER_VIDEO_X264) return;
   std::lock_guard lock(g_run_state_mutex);
   const int running = Registry::Instance().ReadInt(kRunState);
   if (running > 0) Registry::Instance().WriteInt(kRunState, running - 1);

@@ -20,6 +20,8 @@ class EncoderChoice {
   EncoderKind kind() const { return kind_; }
   /// The GPU's encoder has failed: software from now on.
   void FallBack();
+  /// The same for a session whose pictures the GPU's encoder isn't made for; the others keep it.
+  void UseSoftware();
 
  private:
   std::atomic<EncoderKind> kind_ = ENCODER_VIDEO_X264;

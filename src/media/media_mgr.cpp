@@ -17,7 +17,8 @@
 namespace {
 
 constexpr char kTag[] = "Media";
-constexpr int kJoinLimit = 3000;  // ms
+constexpr int kJoinLimit = 3000;            // ms
+constexpr uint32_t kFullColourProfile = 3;  // 4:4:4, which no GPU encodes here
 constexpr std::chrono::milliseconds kMonitorsSettle(400);
 
 /// What can capture the active user's desktop.
@@ -250,7 +251,10 @@ void CMediaMgr::ReplaceEncoders() {
   // The choice may have fallen back already, for a monitor that the GPU did not take.
   const auto on_gpu = [](const VideoChain& chain) { return chain.encoder->hardware(); };
   if (exiting_ || std::ranges::none_of(Chains(), on_gpu)) return;
-  encoder_choice_.FallBack();
+  if (env_data_->encoder_profile_ == kFullColourProfile)
+    encoder_choice_.UseSoftware();
+  else
+    encoder_choice_.FallBack();
   std::vector<VideoChain> chains;
   for (const VideoChain& old : Chains()) {
     old.Stop();

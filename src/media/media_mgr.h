@@ -71,7 +71,7 @@ class CMediaMgr : public CBaseObj, private CBaseThread {
   void ConfigMonitors();
   std::optional<VideoChain> CreateVideoChain(uint32_t index);
   std::shared_ptr<CEncoderVideo> CreateVideoEncoder(uint32_t index);
-  /// The GPU's encoder has failed: all monitors get the software's.
+  /// The GPU's encoder has given up: all monitors get the software's.
   void ReplaceEncoders();
   std::vector<VideoChain> Chains() const;
   void QueueToCaptors(int32_t event_type);

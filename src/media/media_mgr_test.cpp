@@ -382,6 +382,20 @@ TEST_P(GpuTest, FailureAtAnyTimeLeavesThePictureToTheSoftware) {
   }
 }
 
+TEST_P(GpuTest, OneViewersFullColourLeavesTheGpuToTheOthers) {
+  auto server = XServer::Virtual(640, 480);
+  server->Paint(0, 0, 640, 480, 0xD06020);
+  StartSession();
+  ASSERT_TRUE(viewer_->FetchPicture());
+  env_->encoder_profile_ = 3;
+  Send(E_VIDEO_ENCODER_PROFILE);
+  while (media_->encoder_kind() != ENCODER_VIDEO_X264) {
+    ASSERT_TRUE(viewer_->FetchPicture());
+  }
+  EXPECT_TRUE(viewer_->FetchPicture());
+  EXPECT_EQ(RunState(), 0);
+}
+
 INSTANTIATE_TEST_SUITE_P(Drivers, GpuTest,
                          testing::Values(ENCODER_VIDEO_VAAPI, ENCODER_VIDEO_NVENC),
                          [](const auto& info) {
