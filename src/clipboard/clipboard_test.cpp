@@ -8,7 +8,9 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <sstream>
+#include <thread>
 
 #include "base/byte_reader.h"
 #include "base/process.h"
@@ -178,6 +180,20 @@ TEST_F(ClipboardTest, AnOwnerThatNeverAnswersIsGivenUp) {
   const auto start = Clock::now();
   EXPECT_EQ(Send(), "");
   EXPECT_LT(Clock::now() - start, 3s);
+}
+
+TEST_F(ClipboardTest, AServerThatHangsIsGivenUp) {
+  Xcb owner;
+  owner.connect();
+  const auto window = owner.create_window("silent", 0, nullptr);
+  ASSERT_TRUE(owner.set_selection_owner(window, owner.intern_atom("CLIPBOARD", true), 0));
+  auto sent = std::async(std::launch::async, [this] { return Send(); });
+  std::this_thread::sleep_for(500ms);  // it waits for the owner by now
+  server_->Freeze();
+  const auto state = sent.wait_for(10s);
+  server_.reset();
+  EXPECT_EQ(state, std::future_status::ready);
+  EXPECT_EQ(sent.get(), "");
 }
 
 TEST_F(ClipboardTest, EndsWithItsServer) {

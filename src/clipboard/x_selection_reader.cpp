@@ -3,6 +3,7 @@
 #include "base/logger.h"
 #include "clipboard/x_events.h"
 #include "clipboard/x_selection.h"
+#include "desktop/x_connect.h"
 
 namespace {
 
@@ -33,6 +34,7 @@ class Reader {
 
   const size_t limit_;
   Xcb xcb_;
+  std::optional<XTimeLimit> time_limit_;  // the server itself may hang
   xcb_window_t window_ = 0;
   xcb_atom_t selection_ = 0, property_ = 0, incr_ = 0, utf8_ = 0, uri_list_ = 0;
 };
@@ -42,6 +44,8 @@ bool Reader::Open() {
     LogError(LOG_QMF, "[{}] Failed to connect X server", kTag);
     return false;
   }
+  if (const auto connection = xcb_.get_connection())
+    time_limit_.emplace(xcb_get_file_descriptor(connection.get()));
   const uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
   window_ = xcb_.create_window(kClipboardWindow, XCB_CW_EVENT_MASK, &events);
   selection_ = xcb_.intern_atom("CLIPBOARD", true);

@@ -95,6 +95,7 @@ XServer::XServer(std::string program, std::string arguments) {
 XServer::~XServer() {
   if (pid_ > 0) {
     kill(pid_, SIGTERM);
+    kill(pid_, SIGCONT);
     waitpid(pid_, nullptr, 0);
   }
   if (!directory_.empty()) std::filesystem::remove_all(directory_);
@@ -108,6 +109,8 @@ void XServer::Kill() {
   std::filesystem::remove("/tmp/.X" + display_.substr(1) + "-lock");
   std::filesystem::remove("/tmp/.X11-unix/X" + display_.substr(1));
 }
+
+void XServer::Freeze() { kill(pid_, SIGSTOP); }
 
 void XServer::Paint(int x, int y, int width, int height, uint32_t colour) {
   Xcb xcb;

@@ -24,6 +24,8 @@ class XServer {
   void Paint(int x, int y, int width, int height, uint32_t colour);
   /// Kills the server at once, as a crash would.
   void Kill();
+  /// Stops answering, as a server does whose graphics card hangs.
+  void Freeze();
 
  private:
   XServer(std::string program, std::string arguments);
