@@ -79,7 +79,8 @@ bool UploadFiles::Add(Info info) {
   }
   Node& node = nodes_[at];
   if (info.is_folder || !node.children.empty()) return info.is_folder == node.info.is_folder;
-  if (node.info.is_folder && info.size > 0) ++unread_;
+  if (node.info.size > 0) --unread_;
+  if (info.size > 0) ++unread_;
   node.info = std::move(info);
   return true;
 }
