@@ -308,6 +308,7 @@ std::unique_ptr<FuseMount> FuseMount::Create(const std::string& path, const User
   if (folder && server->Mount(place))
     return std::unique_ptr<FuseMount>(new FuseMount(path, user, std::move(server)));
   LogError(LOG_QMF, "[{}] fuse mount point({}) is not mounted", kTag, path);
+  Unmount(path);  // what is dead, of this attempt or an earlier one
   RemoveFolder(path, user);
   return nullptr;
 }
