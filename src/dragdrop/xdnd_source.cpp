@@ -62,7 +62,7 @@ XdndSource::State XdndSource::Handle(const xcb_generic_event_t& event) {
       break;
     case XCB_SELECTION_CLEAR:
       LogWarning(LOG_QMF, "[{}] Another program drags", kTag);
-      return State::Failed;
+      return dropped_ ? State::Taken : State::Failed;  // what was dropped may still be read
     case XCB_CLIENT_MESSAGE: {
       const auto& message = reinterpret_cast<const xcb_client_message_event_t&>(event);
       const std::string type = xcb_.get_atom_name(message.type);
