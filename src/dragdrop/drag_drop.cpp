@@ -63,7 +63,7 @@ void DragDrop::Bind(const Session& session) {
 
 void DragDrop::StopAll(const Session& session) {
   std::promise<void> done;
-  session->newer_list = true;
+  session->ended = true;
   Post([&] {
     if (session_ == session) Bind(nullptr);
     done.set_value();
@@ -75,6 +75,7 @@ void DragDrop::ParseJsonFile(const Session& session, const std::string& path) {
   auto request = ParseJson(ReadRequest(path));
   if (!request) return LogError(LOG_QMF, "[{}] A request that is no JSON", kTag);
   Post([this, session, request = std::move(*request)] {
+    if (session->ended) return;
     LogDebug(LOG_QMF, "[{}] ParseJsonFile() request: {}", kTag, Text(request, "request"));
     Bind(session);
     if (FindUser()) Dispatch(request);
@@ -238,15 +239,14 @@ void DragDrop::StopAllUpload() {
 
 void DragDrop::SendUpdateClipboardRequest(const Session& session,
                                           const std::vector<std::string>& paths) {
-  session->newer_list = true;
   ++session->waiting_lists;
   Post([this, session, paths] {
-    if (--session->waiting_lists > 0) return;
-    session->newer_list = false;
-    if (!FindUser()) return;
+    const auto is_needless = [&] { return session->ended || session->waiting_lists > 0; };
+    --session->waiting_lists;
+    if (is_needless() || !FindUser()) return;
     RequestFile file(*session->items, "REQ.DAT", ITEM_DRAG_DROP_3);
     file.Write(std::string(R"({"files":)"));
-    if (!WriteFileList(file, paths, "copyPath", *user_, session->newer_list)) return;
+    if (!WriteFileList(file, paths, "copyPath", *user_, is_needless)) return;
     file.Write(std::string(R"(,"request":"updateClipboard"})"));
     file.Send();
   });
@@ -293,8 +293,8 @@ void DragDrop::OnFileListRequest(const Json& request) {
   file.Write(std::string(R"({"ID":)"));
   file.Write(JsonMember(request, "ID"));
   file.Write(std::string(R"(,"files":)"));
-  session_->newer_list = false;
-  if (!WriteFileList(file, paths, "dragPath", *user_, session_->newer_list)) return;
+  const auto is_needless = [this] { return session_->ended.load(); };
+  if (!WriteFileList(file, paths, "dragPath", *user_, is_needless)) return;
   file.Write(std::string(R"(,"request":"fileListResponse"})"));
   if (file.Send()) download_deadline_ = Clock::now() + kEndSoon;
 }

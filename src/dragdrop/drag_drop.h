@@ -31,7 +31,7 @@ struct DragDropSession {
 
   // DragDrop's own. Each viewer is told of a copy, so each has its lists.
   mutable std::atomic<int> waiting_lists = 0;  // of copied files
-  mutable std::atomic<bool> newer_list = false;
+  mutable std::atomic<bool> ended = false;     // requests may still be on their way
 };
 
 /// Files between the viewers' desktops and this one, by copy and paste or by dragging.

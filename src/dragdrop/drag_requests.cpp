@@ -98,7 +98,7 @@ LocalFiles FindLocalFiles(const std::vector<std::string>& paths, const UserAccou
 }
 
 bool WriteFileList(RequestFile& out, const std::vector<std::string>& paths, const char* path_key,
-                   const UserAccount& user, const std::atomic<bool>& cancelled) {
+                   const UserAccount& user, const std::function<bool()>& is_needless) {
   std::string text = "[";
   const auto add = [&](const std::string& path, const std::string& name) {
     constexpr size_t kPiece = 1 << 16;
@@ -120,12 +120,12 @@ bool WriteFileList(RequestFile& out, const std::vector<std::string>& paths, cons
     auto entry = fs::recursive_directory_iterator(
         path, fs::directory_options::skip_permission_denied, error);
     for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
-      if (cancelled) return false;
+      if (is_needless()) return false;
       const std::string& below = entry->path().native();
       add(below, name + below.substr(path.size()));
     }
     if (error) LogError(LOG_QMF, "[{}] {}: {}", kTag, path, error.message());
   }
   out.Write(text + "]");
-  return !cancelled;
+  return !is_needless();
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <atomic>
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -45,6 +45,6 @@ using LocalFiles = std::map<std::string, bool>;
 LocalFiles FindLocalFiles(const std::vector<std::string>& paths, const UserAccount& user);
 
 /// Writes a JSON array of the files and all that is in the folders among them, as the user sees
-/// them. Their paths go by the name of `path_key`. False when `cancelled` became true meanwhile.
+/// them. Their paths go by the name of `path_key`. False when `is_needless` became true meanwhile.
 bool WriteFileList(RequestFile& out, const std::vector<std::string>& paths, const char* path_key,
-                   const UserAccount& user, const std::atomic<bool>& cancelled);
+                   const UserAccount& user, const std::function<bool()>& is_needless);
