@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 
 #include "base/owned.h"
@@ -65,6 +66,8 @@ std::vector<PlaceRecord> GetVolumes(const UserAccount& user, const char* mount_t
   mntent entry;
   while (table && getmntent_r(table.get(), &entry, buffer.data(), buffer.size())) {
     const std::string path = entry.mnt_dir;
+    // A place where something is mounted once it is needed, which a look at it would do.
+    if (strcmp(entry.mnt_type, "autofs") == 0) continue;
     if (IsShown(path, user)) add(path.substr(path.rfind('/') + 1), path);
   }
   add("Filesystem root", "/");

@@ -25,6 +25,7 @@ TEST(Places, VolumesOfTheUserAndTheRootFileSystem) {
     std::filesystem::create_directory(home.path() + name);
   const std::string table = home.path() + "/mounts";
   std::ofstream(table) << "/dev/sda1 / ext4 rw 0 0\nproc /proc proc rw 0 0\n"
+                       << "systemd-1 " << home.path() << "/USB\\040Stick autofs rw 0 0\n"
                        << "/dev/sdb1 " << home.path() << "/USB\\040Stick vfat rw 0 0\n"
                        << "portal " << home.path() << "/.cache fuse rw 0 0\n"
                        << "gone " << home.path() << "/gone fuse rw 0 0\n";
