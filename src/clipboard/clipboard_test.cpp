@@ -19,6 +19,7 @@
 #include "capture/testing/x_server.h"
 #include "capture/xcb.h"
 #include "clipboard/file_uri.h"
+#include "clipboard/x_events.h"
 #include "datachannel/item_channel.h"
 
 namespace {
@@ -155,6 +156,23 @@ TEST_F(ClipboardTest, CopiedFilesAreOffered) {
   ASSERT_TRUE(Eventually([&] { return Xclip({"-o"}) == "newer"; }));
   clipboard_.StopFileCopy();
   EXPECT_EQ(Xclip({"-o"}), "newer");
+}
+
+/// Programs may wait for ever.
+TEST_F(ClipboardTest, WhoAsksLastIsAnsweredToo) {
+  Xcb program;
+  const auto connection = program.connect();
+  const auto window = program.create_window("program", 0, nullptr);
+  const auto selection = program.intern_atom("CLIPBOARD", true);
+  for (int i = 0; i < 20; ++i) {
+    ASSERT_TRUE(Receive("text"));
+    ASSERT_TRUE(Eventually([&] { return Owning(); }));
+    xcb_convert_selection(connection.get(), window, selection, XCB_ATOM_STRING, XCB_ATOM_STRING,
+                          XCB_CURRENT_TIME);
+    program.flush();
+    clipboard_.StopSelectionOwner();
+    ASSERT_TRUE(WaitForXEvent(program, Clock::now() + 2s));
+  }
 }
 
 TEST_F(ClipboardTest, TheUsersOwnClipboardStays) {

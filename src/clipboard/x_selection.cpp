@@ -103,6 +103,11 @@ void XSelection::Owner::Run() {
     LogDebug(LOG_QMF, "[{}] => Owner thread end", kTag);
   }
   xcb_.destroy_window(window_);  // the server then takes the selection back, if it is still ours
+  // Who has asked just before that may wait for ever.
+  while (const auto event = xcb_.poll_for_event())
+    if (XEventType(*event) == XCB_SELECTION_REQUEST)
+      SendSelectionNotify(xcb_, reinterpret_cast<const xcb_selection_request_event_t&>(*event),
+                          XCB_ATOM_NONE);
   xcb_.disconnect();
 }
 
