@@ -4,10 +4,8 @@
 #include <dlfcn.h>
 
 #include <charconv>
-#include <chrono>
 #include <cstring>
 #include <filesystem>
-#include <thread>
 
 #include "base/logger.h"
 #include "base/packages.h"
@@ -17,7 +15,6 @@ namespace {
 
 constexpr char kTag[] = "PrintMgr";
 constexpr char kDebugLogging[] = "_debug_logging=";
-constexpr int kInstallTries = 5;
 
 /// The CUPS client library. Loaded at run time, since many hosts do without printing.
 struct CupsLib {
@@ -98,12 +95,9 @@ bool InstallPrinter() {
   }
   // CUPS restarts for it, and would refuse what somebody prints into the new queue meanwhile.
   if (logging == 0) SetCupsDebugLogging(true);
-  for (int tries = 1;; ++tries) {
-    const int status = RunTool({"lpadmin", "-p", kName, "-E", "-v", "cups-pdf:/", "-P", ppd});
-    if (status == 0) break;
+  if (const int status = RunTool({"lpadmin", "-p", kName, "-E", "-v", "cups-pdf:/", "-P", ppd})) {
     LogError(LOG_QMF, "[{}] lpadmin failed with {}", kTag, status);
-    if (tries == kInstallTries) return false;
-    std::this_thread::sleep_for(std::chrono::seconds(1));
+    return false;
   }
   LogInfo(LOG_QMF, "[{}] Install Quillmere PDF printer finished", kTag);
   return true;

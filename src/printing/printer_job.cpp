@@ -23,6 +23,7 @@ constexpr char kLogDirectory[] = "/var/log/cups/cups-pdf-";
 constexpr int kResetDelay = 300;  // seconds
 constexpr int kShortestCheckDelay = 60;
 constexpr auto kBeforeInstall = 10s;
+constexpr int kInstallTries = 3;
 constexpr auto kAfterInstall = 15s;
 constexpr auto kPollPause = 3s;
 constexpr auto kQueueAppears = 30s;
@@ -164,7 +165,10 @@ void PrinterJob::Monitor() {
   // What is printed from now on counts, also before the queue is seen to be there.
   PrintLog log(std::string(kLogDirectory) + PrintQueue::kName + "_log");
   PrintedJobs jobs;
-  if (!Pause(kBeforeInstall) || !PrintQueue::InstallPrinter() || !Pause(kAfterInstall)) return;
+  if (!Pause(kBeforeInstall)) return;
+  for (int tries = 1; !PrintQueue::InstallPrinter(); ++tries)  // CUPS may be restarting
+    if (tries == kInstallTries || !Pause(1s)) return;
+  if (!Pause(kAfterInstall)) return;
   const auto deadline = std::chrono::steady_clock::now() + kQueueAppears;
   while (!PrintQueue::PrinterExists())
     if (std::chrono::steady_clock::now() > deadline || !Pause(1s)) return;
