@@ -12,7 +12,6 @@
 #include "base/logger.h"
 #include "base/paths.h"
 #include "base/text.h"
-#include "dbus/service.h"
 #include "sessiontable/session_mgr.h"
 
 namespace {
@@ -35,8 +34,6 @@ constexpr uint64_t kLargeFile = 2147483647;
 constexpr uint32_t kReportNames = 0x800000;  // of the viewer's features
 constexpr uint16_t kUnknownViewer = 0xFFFF;
 constexpr uint16_t kUnknownViewerReported = 8;
-
-std::string DecimalId(int64_t id) { return id > 0 ? std::to_string(id) : ""; }
 
 }  // namespace
 
@@ -300,18 +297,12 @@ void Session::OnMaxDurationTimer() {
 }
 
 void Session::Publish(SessionProgress progress) const {
-  const bool here = progress != PROGRESS_STOP;
-  const std::string client = here ? viewer().display_name : "";
-  const std::string id = here ? DecimalId(id_) : "";
   switch (KindOf(category_)) {
     case SessionKind::Remote:
       return SessionMgr::Instance().PublishRemoteSessions();
     case SessionKind::Chat:
-      DBus::Service::SetChatSessionClient(client);
-      return DBus::Service::SetChatSessionId(id);
     case SessionKind::File:
-      DBus::Service::SetFileSessionClient(client);
-      return DBus::Service::SetFileSessionId(id);
+      return SessionMgr::Instance().PublishChannel(*this, progress != PROGRESS_STOP);
     default:
       return;
   }

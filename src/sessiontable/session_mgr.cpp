@@ -146,6 +146,27 @@ void SessionMgr::PublishRemoteSessions() {
   DBus::Service::SetRemoteSessionIds(GetRemoteSessionIds());
 }
 
+void SessionMgr::PublishChannel(const Session& session, bool started) {
+  const SessionKind kind = KindOf(session.category());
+  const auto show = [kind](const std::string& client, int64_t id) {
+    const std::string text = id > 0 ? std::to_string(id) : "";
+    const bool chat = kind == SessionKind::Chat;
+    (chat ? DBus::Service::SetChatSessionClient : DBus::Service::SetFileSessionClient)(client);
+    (chat ? DBus::Service::SetChatSessionId : DBus::Service::SetFileSessionId)(text);
+  };
+  if (!started && session.id() <= 0) return;  // it was never shown
+  std::lock_guard lock(publish_mutex_);
+  // There is room for one of each kind. The desktop's program ends the chat that was there last
+  // when the place becomes empty.
+  show(session.viewer().display_name, session.id());
+  if (started) return;
+  show("", 0);
+  const auto other = Find([&](const Session& other) {
+    return other.started() && other.id() > 0 && KindOf(other.category()) == kind;
+  });
+  if (other) show(other->viewer().display_name, other->id());
+}
+
 void SessionMgr::ReportFileTransfer(int64_t id, const FileTransferRecord& record) {
   auto session = FindSessionById(id);
   std::lock_guard lock(mutex_);

@@ -69,6 +69,8 @@ class SessionMgr {
   std::vector<std::string> GetRemoteSessionNames() const;
   /// Shows both lists on the bus.
   void PublishRemoteSessions();
+  /// Shows on the bus that a chat or a file session has started or ended.
+  void PublishChannel(const Session& session, bool started);
 
   /// Returns at once. One report travels at a time, so that many files do not hold up others.
   void ReportFileTransfer(int64_t id, const FileTransferRecord& record);

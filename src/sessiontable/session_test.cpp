@@ -7,6 +7,9 @@
 #include <deque>
 #include <thread>
 
+#include "base/process.h"
+#include "dbus/bus_thread.h"
+#include "dbus/service.h"
 #include "sessiontable/session_mgr.h"
 
 namespace {
@@ -299,6 +302,47 @@ TEST(SessionPermission, ReadsHexadecimalTexts) {
     EXPECT_EQ(permission.Any(), !c.bits.empty());
   }
   EXPECT_FALSE(SessionPermission().SetFromHex(""));
+}
+
+TEST_F(SessionTest, BusTellsWhichOfTwoChatsHasEnded) {
+  GTestDBus* bus = g_test_dbus_new(G_TEST_DBUS_NONE);
+  g_test_dbus_up(bus);
+  SetProcessEnv("DBUS_SYSTEM_BUS_ADDRESS", g_test_dbus_get_bus_address(bus));
+  ASSERT_TRUE(DBus::Service::Start());
+  std::vector<std::string> ids;
+  const auto listener = DBus::ConnectBus(G_BUS_TYPE_SYSTEM);
+  g_dbus_connection_signal_subscribe(
+      listener.get(), nullptr, "org.freedesktop.DBus.Properties", "PropertiesChanged", nullptr,
+      "com.quillmere.streamer.Status", G_DBUS_SIGNAL_FLAGS_NONE,
+      [](auto, auto, auto, auto, auto, GVariant* parameters, gpointer data) {
+        const GLibPtr<GVariant> changed(g_variant_get_child_value(parameters, 1));
+        const char* id = nullptr;
+        if (g_variant_lookup(changed.get(), "ChatSessionId", "&s", &id))
+          static_cast<std::vector<std::string>*>(data)->push_back(id);
+      },
+      &ids, nullptr);
+  // Answered once the bus knows of the subscription.
+  const GLibPtr<GVariant> answer(g_dbus_connection_call_sync(
+      listener.get(), "org.freedesktop.DBus", "/", "org.freedesktop.DBus", "GetId", nullptr,
+      nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr));
+
+  const auto start = [this](const char* answer) {
+    backend_->Answer(answer);
+    auto chat = Create(SESSION_CHAT);
+    chat->SetStarted(true);
+    return chat;
+  };
+  const auto first = start(R"({"result":20200,"data":{"session":{"id":5}}})");
+  const auto second = start(R"({"result":20200,"data":{"session":{"id":6}}})");
+  const auto refused = start(R"({"result":40000})");
+  for (const auto& chat : {refused, first, second}) table_.DeleteSession(chat->handle());
+  while (ids.size() < 6) g_main_context_iteration(nullptr, TRUE);
+  EXPECT_THAT(ids, ElementsAre("5", "6", "5", "", "6", ""));
+
+  g_dbus_connection_close_sync(listener.get(), nullptr, nullptr);
+  DBus::Service::Stop();
+  g_test_dbus_stop(bus);
+  g_object_unref(bus);
 }
 
 }  // namespace
