@@ -100,6 +100,9 @@ void ActiveSessionMonitor::FollowActiveUser() {
 
   uint32_t uid = -1;
   if (!FindActiveSession(&uid, nullptr) || uid == uid_) return;
+  // Asked again for all of it, and in the middle of a change there may be no answer, or another.
+  Session session;
+  if (!FindActiveSession(&uid, &session) || uid == uid_) return;
   xcb_.Disconnect();
   UnsetProcessEnv("DISPLAY");
   UnsetProcessEnv("XAUTHORITY");
@@ -108,8 +111,7 @@ void ActiveSessionMonitor::FollowActiveUser() {
   uint32_t previous = uid_;
   {
     std::lock_guard lock(mutex_);
-    session_ = {};  // nothing of the user before
-    FindActiveSession(nullptr, &session_);
+    session_ = std::move(session);  // nothing of the user before
     LogInfo(LOG_QMF,
             "[Systemd] ActiveSessionMonitor detected UID changed from {} to {}, seat = {}, "
             "session = {}, user = {}",
