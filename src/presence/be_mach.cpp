@@ -126,7 +126,6 @@ void QMSZorBEMach::Offline() {
     env_.team_code_ = "";
     env_.team_owner_ = "";
     env_.team_name_ = "";
-    if (CurrentIndex() != WAIT_LOGOUT) Pause(3);
     env_.offline_requested_ = true;
     Signal(PROSIG_SYS2BE_LOGOUT);
     LogInfo(LOG_QMF, "[{}] Streamer offline", kTag);
