@@ -1,6 +1,7 @@
 #include "pipe/socket_connection.h"
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 #include <unistd.h>
 
 #include <condition_variable>
@@ -94,6 +95,25 @@ TEST(SocketConnection, RefusesBadNamesAndMayTryAgain) {
   connection.Close();
   EXPECT_EQ(owner.EventsToTheEnd(), "error -1");
   EXPECT_FALSE(connection.Send("x", 1, 0));
+}
+
+TEST(SocketConnection, SpeaksOverTcpAndOverASocketThatItIsGiven) {
+  const UniqueFd listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  sockaddr_in address = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(listener.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+  getsockname(listener.get(), reinterpret_cast<sockaddr*>(&address), &size);
+  const uint16_t port = ntohs(address.sin_port);
+  Owner client, server;
+  SocketConnection connected, attached;
+  EXPECT_FALSE(connected.Connect(&client, "localhost", port, 0, 5)) << "nobody listens";
+  ASSERT_EQ(listen(listener.get(), 1), 0);
+  ASSERT_TRUE(connected.Connect(&client, "localhost", port, 0, 5));
+  ASSERT_TRUE(attached.Attach(&server, accept(listener.get(), nullptr, nullptr), true, 0, 5));
+  EXPECT_TRUE(connected.Send("\2\1\0\0\0a", 6, 0));
+  EXPECT_TRUE(attached.Send("\2\1\0\0\0b", 6, 0));
+  attached.Close();
+  EXPECT_EQ(client.EventsToTheEnd(), "2:1:b error -1");
 }
 
 TEST(SocketConnection, SendsMoreThanTheSocketHolds) {
