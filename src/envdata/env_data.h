@@ -184,8 +184,6 @@ class CEnvData {
   std::atomic<bool> remote_print_ = false;
   std::atomic<bool> remote_mic_ = false;
   std::atomic<bool> file_transfer_allowed_ = false;
-  std::atomic<bool> file_upstream_allowed_ = false;  // viewer to host
-  std::atomic<bool> file_downstream_allowed_ = false;
   std::atomic<bool> clipboard_upstream_allowed_ = false;
   std::atomic<bool> clipboard_downstream_allowed_ = false;
 

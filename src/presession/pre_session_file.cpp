@@ -56,10 +56,8 @@ void PreSessionFile::Run() {
   if (viewer.account.user.empty()) return;  // that would stand for the desktop user
   // The viewer is told of its directions later, but may ask for files at once.
   const SessionPermission permission = session()->permission();
-  if (session()->category() == SESSION_FILE && !permission.text().empty())
-    transfers_.SetTransferControl(SessionTransfers::Allowed(permission.Test(PERMIT_FILE_UPSTREAM),
-                                                            permission.Test(PERMIT_FILE_DOWNSTREAM),
-                                                            permission));
+  if (!permission.text().empty())
+    transfers_.SetTransferControl(SessionTransfers::Allowed(permission));
   browser_.InitWithUser(viewer.account.user, (viewer.feature_options & kHiddenFilesOption) != 0);
   StartCommands();
   // A request may still wait for its relay when the channel ends.
@@ -94,7 +92,7 @@ void PreSessionFile::Receive() {
 }
 
 void PreSessionFile::SetFileTransferControl(bool up, bool down) {
-  transfers_.SetTransferControl(SessionTransfers::Allowed(up, down, session()->permission()));
+  transfers_.SetTransferControl(SessionTransfers::Allowed(session()->permission()));
   const uint32_t directions =
       (up ? SessionTransfers::UPSTREAM : 0) | (down ? SessionTransfers::DOWNSTREAM : 0);
   SendCommand({.type = CMD_FILE_TRANSFER_CONTROL, .wparam = directions});

@@ -271,7 +271,7 @@ TEST_F(PreSessionTest, FileSessionKeepsToItsDirectionsFromTheStart) {
                       {"data", {{"session", {{"id", 5}}}}},
                       {"commands", {{"aggregate_permission", "20000"}}}};  // only to the viewer
   Viewer session, files;
-  auto channel = channels_->CreateFile(session.stream, {{"osAcct", user->name}}, false);
+  auto channel = channels_->CreateFile(session.stream, {{"osAcct", user->name}}, true);
   channel->session()->SetStarted(true);
   session.Serve(std::move(channel), 5);
   session.Command(CMD_SESSION_ID);

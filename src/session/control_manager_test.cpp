@@ -348,7 +348,7 @@ TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
   EXPECT_EQ(Receive(viewer, CMD_REMOTE_CONTROL_STATUS).wparam, 0u);
   EXPECT_EQ(Receive(viewer, CMD_FILE_TRANSFER_CONTROL).wparam, 0u);
   EXPECT_EQ(Receive(viewer, CMD_CLIPBOARD_SYNC_CONTROL).wparam, 1u);
-  EXPECT_EQ(diary_.Take(), "watch directions4");
+  EXPECT_EQ(diary_.Take(), "directions4 watch");
   EXPECT_FALSE(controller_->IsRemoteControlEnabledForAll());
   Send(viewer, {.type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_LOCK_INPUT, .lparam = 1});
   Send(viewer, {.type = CMD_KEEP_ALIVE});

@@ -84,7 +84,9 @@ class SessionFiles : public SessionPart {
 class SessionTransfers : public SessionPart {
  public:
   enum Directions : int { NO_LIMIT = 0, UPSTREAM = 1, DOWNSTREAM = 2, NEITHER = 4 };
-  static int Allowed(bool up, bool down, const SessionPermission& permission) {
+  static int Allowed(const SessionPermission& permission) {
+    const bool up = permission.Test(PERMIT_FILE_UPSTREAM);
+    const bool down = permission.Test(PERMIT_FILE_DOWNSTREAM);
     // Older back ends allow files as a whole and know no directions.
     if (!up && !down) return permission.Test(PERMIT_FILE_TRANSFER) ? NO_LIMIT : NEITHER;
     return (up ? UPSTREAM : 0) | (down ? DOWNSTREAM : 0);

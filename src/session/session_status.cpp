@@ -38,10 +38,6 @@ void CEnvironmentMgr::EnableRemoteControl(bool on) {
 }
 
 void CEnvironmentMgr::SendFileTransferControl(bool up, bool down) {
-  env_->file_upstream_allowed_ = up;
-  env_->file_downstream_allowed_ = down;
-  if (transfers_)
-    transfers_->SetTransferControl(SessionTransfers::Allowed(up, down, session()->permission()));
   const bool sent = SendState(CMD_FILE_TRANSFER_CONTROL, DirectionBits(up, down));
   LogInfo(LOG_OBJ,
           "[{}] Sent file transfer control enable upstream: {}, downstream: {}, success: {}", kTag,
@@ -71,7 +67,11 @@ void CEnvironmentMgr::EnableRemoteMic(bool on) {
 
 void CEnvironmentMgr::UpdateFileTransferStatus(bool enable, bool transient) {
   std::lock_guard lock(file_status_mutex_);
-  if (!transient) env_->file_transfer_allowed_ = enable;
+  if (!transient) {
+    if (transfers_)
+      transfers_->SetTransferControl(SessionTransfers::Allowed(session()->permission()));
+    env_->file_transfer_allowed_ = enable;  // last: from now on transfers may begin
+  }
   FileTransferState state = DISABLE;
   std::string user;
   if (files_ && enable && env_->file_transfer_allowed_) {

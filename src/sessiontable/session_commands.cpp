@@ -96,7 +96,7 @@ bool Session::ApplyPermission(const Json& answer) {
     permission_ = permission;
   }
   if (IsRemoteSession()) ApplyToRemoteSession(permission);
-  if (category_ == SESSION_FILE) ApplyToFileSession();
+  if (KindOf(category_) == SessionKind::File) ApplyToFileSession();
   return permission.Any();
 }
 
