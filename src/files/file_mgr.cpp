@@ -225,7 +225,10 @@ std::optional<Folder> CFileMgr::EnterFolder(ByteReader arguments) {
 
 std::optional<Folder> CFileMgr::OpenFolder(const std::string& path) const {
   auto folder = Folder::Open(path);
-  if (!folder || path != current_path_ || folder->identity() == current_folder_) return folder;
+  // As the paths of its files begin.
+  const std::string current = SplitPath(JoinPath(current_path_, "")).first;
+  const bool is_current = path == current || path == current_path_;
+  if (!folder || !is_current || folder->identity() == current_folder_) return folder;
   LogError(LOG_QMF, "[{}] [FM] Another folder has taken the place of {}", kTag, path);
   errno = ESTALE;
   return std::nullopt;

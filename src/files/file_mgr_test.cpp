@@ -277,12 +277,14 @@ TEST_F(FileMgrTest, StaysInTheFolderThatWasShown) {
   };
 
   MakeFile(shared + "/file");
-  ASSERT_EQ(List(shared), BROWSE_DONE);
-  swap();
-  EXPECT_EQ(Delete("file"), BROWSE_FAILED);
-  EXPECT_EQ(Rename("file", "new"), BROWSE_FAILED);
-  EXPECT_EQ(MakeFolder("new"), BROWSE_FAILED);
-  swap();
+  for (const std::string& path : {shared + "//", shared + "/", shared}) {
+    ASSERT_EQ(List(path), BROWSE_DONE);
+    swap();
+    EXPECT_EQ(Rename("file", "new"), BROWSE_FAILED);
+    EXPECT_EQ(Delete("file"), BROWSE_FAILED);
+    EXPECT_EQ(MakeFolder("new"), BROWSE_FAILED);
+    swap();
+  }
 
   std::atomic<bool> done = false;
   std::thread attacker([&] {
