@@ -45,7 +45,7 @@ int TlsStream::Run(SSL* session, const char* name, Limit limit, Call call) {
       std::lock_guard lock(ssl_mutex_);
       turn.unlock();
       SSL* const used = session ? session : active_;
-      ERR_clear_error();
+      if (ERR_peek_error() != 0) ERR_clear_error();  // which costs more than the look
       errno = 0;
       result = call(used);
       if (result > 0) return result;
