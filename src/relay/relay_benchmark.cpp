@@ -2,8 +2,10 @@
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <chrono>
 #include <future>
+#include <limits>
 #include <thread>
 #include <vector>
 
@@ -32,8 +34,8 @@ double Seconds(Send send) {
   return duration<double>(steady_clock::now() - start).count();
 }
 
-/// Sends both ways in turns, so that whatever else the machine does slows both down alike.
-/// "ratio" is the throughput of frames over that of plain writes.
+/// Sends both ways in turns. "ratio" is the throughput of frames over that of plain writes, each
+/// in its fastest batch: whatever else the machine does slows the others down.
 void BM_Frames(benchmark::State& state) {
   TestRelay relay;
   RelayInfo info("remote", 0);
@@ -53,15 +55,16 @@ void BM_Frames(benchmark::State& state) {
   if (!connected.get() || plain_connected.get() != 1) state.SkipWithError("not connected");
 
   const std::vector<char> bytes(state.range(0) + kTlvHeaderSize);
-  double frames = 0;
-  double plain = 0;
+  double frames = std::numeric_limits<double>::max();
+  double plain = frames;
   for (auto _ : state) {
     const double seconds = Seconds(
         [&] { connection->SendTlvData(TLV_VIDEO1, bytes.data(), bytes.size() - kTlvHeaderSize); });
     state.SetIterationTime(seconds);
-    frames += seconds;
-    plain +=
-        Seconds([&] { SSL_write(session.get(), bytes.data(), static_cast<int>(bytes.size())); });
+    frames = std::min(frames, seconds);
+    plain = std::min(plain, Seconds([&] {
+                       SSL_write(session.get(), bytes.data(), static_cast<int>(bytes.size()));
+                     }));
   }
   state.SetBytesProcessed(state.iterations() * kBatch * bytes.size());
   state.counters["ratio"] = plain / frames;
