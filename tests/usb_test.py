@@ -30,9 +30,7 @@ class UsbTest(unittest.TestCase):
         self.host = self.scene.host
         self.addCleanup(shutil.copytree, self.host.dir / "log", BUILD_DIR / "Testing/Usb",
                         dirs_exist_ok=True)
-        backend = self.scene.cloud.backend
-        backend.answers["POST /session"] = lambda request: {
-            **backend.session_answer(request), "commands": {"aggregate_permission": "7090"}}
+        self.scene.cloud.backend.permission = "7090"
 
     def open(self):
         session = Viewer(self.scene.cloud.relay).open(
@@ -53,8 +51,8 @@ class UsbTest(unittest.TestCase):
         self.assertEqual(link.recv_message(), (40, b"\0{}"))
         return link
 
-    def ask(self, link, request, data=b""):
-        send_record(link, {"request": request, "hardwareID": "dev1"}, data)
+    def ask(self, link, request, data=b"", device="dev1"):
+        send_record(link, {"request": request, "hardwareID": device}, data)
         return recv_record(link)
 
     def test_a_device_is_used_until_its_program_dies(self):
@@ -71,6 +69,10 @@ class UsbTest(unittest.TestCase):
             data = device_data("dev1", 9, bytes(size))
             self.assertEqual(self.ask(link, "usbData", data),
                              ({"request": "usbData", "hardwareID": "dev1"}, data))
+        self.scene.cloud.backend.permission = "10"
+        onlooker = self.open()  # may not control this computer by a keyboard of his own either
+        answer, _ = self.ask(self.open_channel(onlooker), "usbAttach", device="keyboard")
+        self.assertEqual(answer["errorCode"], -1)
         pid, = (path.name for path in pathlib.Path("/proc").glob("[0-9]*")
                 if str(program).encode() in (path / "cmdline").read_bytes())
         os.kill(int(pid), signal.SIGKILL)

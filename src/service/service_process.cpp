@@ -136,8 +136,11 @@ std::shared_ptr<UsbRedirection> MakeUsb(const std::weak_ptr<PreSession>& channel
   return std::make_shared<CRemoteUSBManager>(
       GLOBAL_ASIO,
       CRemoteUSBManager::Links{
-          .has_session =
-              [](int64_t id) { return SessionMgr::Instance().FindSessionById(id) != nullptr; },
+          .may_lend =
+              [](int64_t id) {
+                const auto session = SessionMgr::Instance().FindSessionById(id);
+                return session && session->MayLendDevices();
+              },
           .send =
               [channels](int channel, const std::string& json, const void* data, size_t size) {
                 const auto live = channels.lock();

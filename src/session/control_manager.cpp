@@ -378,6 +378,7 @@ void CControlManager::SendDeviceRedirectionStatus(int64_t id) {
   }
   const auto environment = FindById(id);
   if (!environment) return;
+  if (setup_.usb && !environment->session()->MayLendDevices()) setup_.usb->DetachSessionDevices(id);
   const int mode = environment->session()->redirection_mode();
   LogInfo(LOG_QMF, "[{}] SendDeviceRedirectionStatus({}) = {:#x}", kTag, id, mode);
   environment->SendCommand({.type = CMD_DEVICE_REDIRECTION, .lparam = static_cast<uint32_t>(mode)});

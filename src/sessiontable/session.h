@@ -139,6 +139,8 @@ class Session : public std::enable_shared_from_this<Session> {
   }
   SessionPermission permission() const;
   int redirection_mode() const { return redirection_mode_; }
+  /// Whether the viewer may lend this host its USB devices, such as a keyboard.
+  bool MayLendDevices() const;
 
   bool admitted() const { return admitted_; }
   bool started() const { return started_; }

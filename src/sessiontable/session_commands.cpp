@@ -125,6 +125,8 @@ void Session::ApplyToRemoteSession(const SessionPermission& permission) {
   if (redirection_mode_.exchange(mode) != mode) links_->SendDeviceRedirectionStatus(id());
 }
 
+bool Session::MayLendDevices() const { return redirection_mode_ > kRedirectNothing; }
+
 void Session::ApplyToFileSession() {
   if (pool_->stopped()) return;
   // The channel comes into being only after this report.

@@ -60,8 +60,8 @@ bool CRemoteUSBManager::AttachUSBDevice(const std::string& hardware_id, int chan
   LogInfo(LOG_QMF,
           "[{}] AttachUSBDevice(): hardware_id = {}, ftc_session_idx = {}, session_id = {}", kTag,
           hardware_id, channel, session_id);
-  if (!links_.has_session(session_id)) {
-    LogError(LOG_QMF, "[{}] No session for {}", kTag, session_id);
+  if (!links_.may_lend(session_id)) {
+    LogError(LOG_QMF, "[{}] Session {} may lend no devices", kTag, session_id);
     return false;
   }
   if (init_state_ != InitState::Success) {

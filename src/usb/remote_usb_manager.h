@@ -35,7 +35,8 @@ class CRemoteUSBManager : public UsbRedirection,
  public:
   /// How viewers are reached.
   struct Links {
-    std::function<bool(int64_t session_id)> has_session;
+    /// Whether there is such a session, and it is allowed to lend devices.
+    std::function<bool(int64_t session_id)> may_lend;
     /// One record on a file-transfer channel. False when it could not be queued.
     std::function<bool(int channel, const std::string& json, const void* data, size_t size)> send;
   };

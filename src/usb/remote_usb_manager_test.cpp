@@ -68,7 +68,7 @@ class UsbTest : public testing::Test {
   std::shared_ptr<CRemoteUSBManager> usb_ = std::make_shared<CRemoteUSBManager>(
       std::make_shared<BoostAsio>("POOL", 1),
       CRemoteUSBManager::Links{
-          .has_session = [](int64_t id) { return id == 4711; },
+          .may_lend = [](int64_t id) { return id == 4711; },
           .send = [this](int channel, const std::string& json, const void* data,
                          size_t size) { return Send(channel, json, data, size); }},
       program_);
