@@ -7,6 +7,7 @@ Usage: sharing_test.py PROGRAM_DIR BUILD_DIR [unittest arguments]
 import os
 import pathlib
 import shutil
+import subprocess
 import sys
 import time
 import unittest
@@ -109,6 +110,23 @@ class Daemon(SharingTest, unittest.TestCase):
         self.assertNotEqual(program.wait(20), 0)
         self.scene.start()
         self.assert_nothing_left()
+
+    def test_a_disk_that_hangs_holds_no_session(self):
+        folder = make_folder(self.desktop, "hangs")
+        disk = folder / "disk"
+        disk.mkdir()
+        driver = os.open("/dev/fuse", os.O_RDWR)  # never answers
+        self.addCleanup(os.close, driver)
+        options = f"fd={driver},rootmode=40000,user_id=0,group_id=0,allow_other"
+        subprocess.run(["mount", "-i", "-t", "fuse", "-o", options, "none", disk], check=True,
+                       pass_fds=[driver])
+        self.addCleanup(subprocess.run, ["umount", "-l", disk], check=True)
+        self.desktop.copy(f"file://{folder}")
+        time.sleep(1)  # by then its files are being listed, which nothing tells
+        backend = self.scene.cloud.backend
+        reports = backend.count("POST /session")
+        self.viewer.session.link.close()
+        backend.wait_for("POST /session", reports + 1, timeout=15)
 
     def test_offers_what_is_copied_here(self):
         self.manage_windows()

@@ -21,6 +21,7 @@ constexpr auto kIdleTick = 1s;  // only time can end it
 constexpr auto kDragLimit = 30s;
 constexpr auto kDownloadLimit = 5s;
 constexpr auto kEndSoon = 100ms;
+constexpr auto kStopLimit = 5s;
 constexpr xcb_keysym_t kEscape = 0xff1b;
 
 std::string ReadRequest(const std::string& path) {
@@ -62,13 +63,14 @@ void DragDrop::Bind(const Session& session) {
 }
 
 void DragDrop::StopAll(const Session& session) {
-  std::promise<void> done;
+  const auto done = std::make_shared<std::promise<void>>();
   session->ended = true;
-  Post([&] {
+  Post([this, session, done] {
     if (session_ == session) Bind(nullptr);
-    done.set_value();
+    done->set_value();
   });
-  done.get_future().wait();
+  if (done->get_future().wait_for(kStopLimit) != std::future_status::ready)
+    LogError(LOG_QMF, "[{}] Busy with a disk or a display that hangs", kTag);
 }
 
 void DragDrop::ParseJsonFile(const Session& session, const std::string& path) {

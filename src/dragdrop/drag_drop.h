@@ -21,7 +21,8 @@
 #include "dragdrop/xdnd_source.h"
 #include "dragdrop/xdnd_target.h"
 
-/// What a session lends to drag and drop. All may be called until StopAll has returned.
+/// What a session lends to drag and drop. All may be called at any time, in rare cases also
+/// after StopAll.
 struct DragDropSession {
   std::shared_ptr<ItemChannel> items;
   std::shared_ptr<Clipboard> clipboard;
@@ -57,7 +58,8 @@ class DragDrop {
   void SendUpdateClipboardRequest(const Session& session, const std::vector<std::string>& paths);
   /// The viewer uploads one of its files, to that path, through a file named by the id.
   void UpdateUploadFileInfo(const std::string& id, uint64_t size, const std::string& path);
-  /// Ends what this session has going on, and returns when nothing is left of it.
+  /// Ends what this session has going on, and returns when nothing is left of it. A disk or a
+  /// display that hangs delays that, but not the caller for more than 5 s.
   void StopAll(const Session& session);
 
  private:
