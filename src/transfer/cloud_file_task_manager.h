@@ -52,7 +52,8 @@ class CCloudFileTaskManager {
  private:
   using Task = std::shared_ptr<CCloudFileTaskBase>;
 
-  void OnFileRequest(int channel, const FtcRequest& request, Task task, int direction);
+  void OnFileRequest(int64_t session_id, int channel, const FtcRequest& request, Task task,
+                     int direction);
   void OnBlockRequest(CCloudFileTaskBase& task, int channel, const FtcRequest& request,
                       std::span<const std::byte> data);
   void OnEndRequest(int64_t session_id, int channel, const FtcRequest& request);

@@ -164,6 +164,12 @@ TEST_F(Transfers, TheLastToEndLeavesNoneRunning) {
   EXPECT_TRUE(others_run_);
   Close("u1");
   EXPECT_FALSE(others_run_);
+
+  Download(Path("a"));
+  EXPECT_TRUE(Download(Path("none")).json.contains("error"));  // it was to start anew
+  EXPECT_EQ(finished_.size(), 3u);
+  EXPECT_EQ(finished_.back().result, 2);
+  EXPECT_FALSE(others_run_);
 }
 
 TEST_F(Transfers, CompressionStopsWhenItDoesNotPay) {
