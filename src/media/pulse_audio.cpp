@@ -19,6 +19,7 @@ namespace {
 constexpr char kTag[] = "PulseAudio";
 constexpr char kSinkName[] = "Quillmere-Streamer";
 constexpr char kSinkKey[] = "PulseAudioSinkIdx";
+constexpr size_t kLongestName = 256;  // that goes from the user's server into our settings
 constexpr char kSourceName[] = "Quillmere-Vitrual-Audio-Device";  // viewers' users know it so
 
 const char* Outcome(bool done) { return done ? "succeeded" : "failed"; }
@@ -116,10 +117,8 @@ bool PulseAudio::SetEnvironmentVariables() {
       std::filesystem::path(session.xdg_runtime_dir) / "pulse/native";
   std::lock_guard lock(environment_mutex_);
   const auto old = GetProcessEnv("PULSE_SERVER");
-  if (old && (!known || *old != "unix:" + socket.string())) {
-    DeleteNullSinks();
-    DeleteVirtualSources();
-  }
+  const bool moved = old && (!known || *old != "unix:" + socket.string());
+  if (moved) RemoveDevices();
   if (!known) {
     UnsetProcessEnv("PULSE_SERVER");
     UnsetProcessEnv("PULSE_COOKIE");
@@ -136,7 +135,13 @@ bool PulseAudio::SetEnvironmentVariables() {
   auto info = GetServerInfo();
   if (info.empty()) return false;
   if (info["Server Name"].find("PipeWire") != std::string::npos) is_pipewire_ = true;
+  if (moved) RemoveDevices();  // of a run that was killed while this user was here
   return true;
+}
+
+void PulseAudio::RemoveDevices() {
+  DeleteNullSinks();
+  DeleteVirtualSources();
 }
 
 std::map<std::string, std::string> PulseAudio::GetServerInfo() {
@@ -233,7 +238,8 @@ bool PulseAudio::TakeDefault(const Kind& kind, const std::string& name) {
   if (name.empty()) return false;
   // A monitor is only what the server takes while the computer has no microphone.
   const std::string users = GetServerInfo()[kind.default_line];
-  if (!users.empty() && !users.starts_with(kind.ours) && !users.ends_with(".monitor"))
+  if (!users.empty() && users.size() <= kLongestName && !users.starts_with(kind.ours) &&
+      !users.ends_with(".monitor"))
     Registry::Instance().WriteString(kind.user_key, users);
   return Pactl({kind.set_default, name});
 }

@@ -59,6 +59,7 @@ class PulseAudio {
   struct Kind;
   static const Kind kSinks, kSources;
 
+  void RemoveDevices();
   std::map<std::string, std::string> GetServerInfo();
   bool TakeDefault(const Kind& kind, const std::string& name);
   void GiveBackDefault(const Kind& kind);
