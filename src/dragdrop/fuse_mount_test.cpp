@@ -137,7 +137,11 @@ TEST_F(FuseMountTest, IsNoDoorIntoTheService) {
   const std::string secret = directory_.path() + "/secret";
   std::ofstream(secret) << "of root";
   chmod(secret.c_str(), 0600);
-  for (const char* name : {"../x", "/etc/x", "a//b", ".", "a/..", ""})
+  std::string deep = "a";  // takes a hundred times its size, were it taken
+  while (deep.size() < 10000) deep += "/a";
+  for (const std::string& name :
+       {std::string("../x"), std::string("/etc/x"), std::string("a//b"), std::string("."),
+        std::string("a/.."), std::string(), std::string(300, 'x'), deep})
     EXPECT_FALSE(files_->Add({.name = name, .size = 1})) << name;
   Add("a", 5);
 

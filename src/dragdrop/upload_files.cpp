@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <cstdlib>
 
 #include "base/logger.h"
@@ -15,6 +16,7 @@ namespace {
 constexpr char kTag[] = "DragDrop";
 constexpr auto kIdleLimit = std::chrono::seconds(30);
 constexpr auto kCopiedLimit = std::chrono::seconds(3);
+constexpr size_t kMostEntries = 1 << 20;  // a viewer could name folders without end
 
 /// A file that ends with its descriptor. Not in /tmp or the runtime directory: both may lie in
 /// memory, and the viewer's files may be large.
@@ -25,13 +27,16 @@ UniqueFd MakeNamelessFile() {
   return file;
 }
 
-/// The components of a path that leads to something below its root; else none.
+/// The components of a path that leads to something below its root; else none, as for one that
+/// programs could not open.
 std::vector<std::string> SplitName(const std::string& path) {
   std::vector<std::string> parts;
+  if (path.size() >= PATH_MAX) return {};
   for (size_t begin = 0; begin <= path.size();) {
     const size_t end = std::min(path.find('/', begin), path.size());
     const std::string part = path.substr(begin, end - begin);
-    if (part.empty() || part == "." || part == ".." || part.find('\0') != std::string::npos)
+    if (part.empty() || part.size() > NAME_MAX || part == "." || part == ".." ||
+        part.find('\0') != std::string::npos)
       return {};
     parts.push_back(part);
     begin = end + 1;
@@ -66,16 +71,14 @@ bool ByteRanges::Cover(uint64_t begin, uint64_t end) const {
 
 bool UploadFiles::Add(Info info) {
   const auto parts = SplitName(info.name);
-  if (parts.empty()) return false;
   std::lock_guard lock(mutex_);
+  if (parts.empty() || nodes_.size() + parts.size() > kMostEntries) return false;
   Entry at = 0;
-  std::string path;
   for (const std::string& part : parts) {
     if (!nodes_[at].info.is_folder) return false;
-    path += (path.empty() ? "" : "/") + part;
     const auto [child, added] = nodes_[at].children.try_emplace(part, nodes_.size());
     at = child->second;
-    if (added) nodes_.emplace_back().info = {.name = path, .is_folder = true};
+    if (added) nodes_.emplace_back().info.is_folder = true;
   }
   Node& node = nodes_[at];
   if (info.is_folder || !node.children.empty()) return info.is_folder == node.info.is_folder;

@@ -37,7 +37,7 @@ class UploadFiles {
   using Entry = size_t;
 
   struct Info {
-    std::string name;  // its path below the root
+    std::string name;  // a file's path below the root
     std::string client_path;
     uint64_t size = 0;
     bool is_folder = false;
