@@ -414,5 +414,6 @@ void ScreenMgr::SendUpdatedMonitorInfos() {
   const bool tell_first = multi_window_ && change > 0;
   if (tell_first) SendMonitorInfoFile();
   Call(Hooks().notify_switch_monitor);
-  if (!tell_first) SendMonitorInfoFile();
+  // Waits for slow viewers, which the pictures of a user who has just come must not.
+  if (!tell_first) Post(&ScreenMgr::SendMonitorInfoFile);
 }
