@@ -337,9 +337,23 @@ TEST_F(CaptorTest, StillScreenKeepsNoWishWaiting) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, 600ms);  // else four pauses of 250 ms
 }
 
+TEST_F(CaptorTest, ViewerOfOneStreamSeesWhereAnotherWorksInHisWindows) {
+  auto server = XServer::Dummy(2);
+  StartScreen(true);
+  ASSERT_TRUE(ScreenMgr::Instance()->SetActiveMonitorWithId(kMultiWindowMonitorId));
+  auto& encoder = StartCaptor();
+  for (uint32_t monitor : {2, 1}) {
+    ScreenMgr::Instance()->SetClientActiveId(monitor);
+    const auto picture = Fetch(encoder);
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(picture->display_id, static_cast<int32_t>(monitor));
+  }
+}
+
 TEST_F(CaptorTest, PaidPictureComesFromAnotherStreamWhenItsOwnEnds) {
   auto server = XServer::Dummy(2);
   StartScreen(true);
+  env_->multi_video_stream_ = true;
   ASSERT_TRUE(ScreenMgr::Instance()->SetActiveMonitorWithId(kMultiWindowMonitorId));
   env_->SetVideoMonitors({{1920, 1080}, {1920, 1080}});
   auto& right = StartCaptor(1);
@@ -436,6 +450,7 @@ TEST_F(CaptorTest, EachMonitorHasItsOwnStream) {
   server->Paint(0, 0, 1920, 1080, 0xC00000);
   server->Paint(1920, 0, 1920, 1080, 0x0000C0);
   StartScreen(true);
+  env_->multi_video_stream_ = true;
   auto screen = ScreenMgr::Instance();
   ASSERT_TRUE(screen->SetActiveMonitorWithId(kMultiWindowMonitorId));
   env_->SetVideoMonitors({{1920, 1080}, {1920, 1080}});

@@ -132,8 +132,8 @@ bool ScreenCaptor::DisplayReady() {
 bool ScreenCaptor::GetMonitor(MonitorView* monitor) {
   auto screen = ScreenMgr::Instance();
   if (!screen) return false;
-  int32_t id = 0;  // the active monitor
-  if (screen->IsMultiWindowMode())
+  int32_t id = 0;  // the active monitor; also for a viewer who could not tell pictures apart
+  if (screen->IsMultiWindowMode() && env_data_->multi_video_stream_)
     id = static_cast<int32_t>(display_index_) + 1;
   else if (display_index_ != 0)
     return false;

@@ -167,7 +167,7 @@ void CMediaMgr::ConfigMonitors() {
   const auto screen = ScreenMgr::Instance();
   if (!screen || exiting_) return;
   size_t count = 1;
-  if (screen->IsMultiWindowMode()) {
+  if (screen->IsMultiWindowMode() && env_data_->multi_video_stream_) {
     std::this_thread::sleep_for(kMonitorsSettle);
     count = std::max<size_t>(screen->GetMonitorCount(true), 1);
   }
