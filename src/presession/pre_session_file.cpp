@@ -32,7 +32,14 @@ PreSessionFile::PreSessionFile(const Stream& connection, const Json& viewer, boo
       items_(std::make_shared<CDataCHProcess>(MakeStream(TLV_DATA_S2C))),
       browser_(MakeStream(TLV_DATA_S2C), MakeItemChannel(items_, 0)),
       transfers_({.user = [this] { return browser_.user(); },
-                  .answer = std::move(answer),
+                  .answer =
+                      [this, answer = std::move(answer)](int channel, const std::string& json,
+                                                         FileBlock data) {
+                        if (channel == kNoChannel)
+                          end_answer_ = json;
+                        else
+                          answer(channel, json, std::move(data));
+                      },
                   .started = nullptr,
                   .finished =
                       [](int64_t session_id, const FileTransferRecord& record) {
@@ -108,7 +115,11 @@ void PreSessionFile::OnRequest(std::string_view json) {
   if (name == "newSession") {
     OpenTransferChannel(links_, *request, "fileop", session()->viewer().uuid, send);
   } else if (name == "closeFile" || name == "cancelFile") {
+    end_answer_.clear();
     AddAction(kNoChannel, json, {});
-    send(std::string(json));  // the viewer waits for it here
+    // The viewer waits here for its own words, unless the file could not be stored.
+    const auto answer = FtcRequest::Parse(end_answer_);
+    const bool failed = answer && !answer->Text("error").empty();
+    send(failed ? end_answer_ : std::string(json));
   }
 }

@@ -36,5 +36,6 @@ class PreSessionFile : public PreSessionChannel {
   const Stream file_stream_;
   const std::shared_ptr<CDataCHProcess> items_;
   CFileMgr browser_;
+  std::string end_answer_;  // to a transfer's end that was asked for on file_stream_
   CCloudFileTaskManager transfers_;
 };

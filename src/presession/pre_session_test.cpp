@@ -248,6 +248,19 @@ TEST_F(PreSessionTest, FileSessionGoesOnOverANewChannel) {
   EXPECT_EQ(second.Record(), close);
   EXPECT_TRUE(ReadFile(path) == content);
 
+  // It may also be closed beside the channel, which hears of a failure too.
+  second.SendRecord({{"request", "uploadFile"},
+                     {"fileID", "u"},
+                     {"fileName", "b"},
+                     {"fullPath", path},
+                     {"fileSize", 10},
+                     {"blockSize", 10}});
+  second.Record();
+  session.SendRecord(close);
+  EXPECT_EQ(session.Record()["error"], "File is not complete");
+  session.SendRecord(close);
+  EXPECT_EQ(session.Record(), close);
+
   channels_->SetFileTransferControl(false, false, static_cast<int>(session.session->handle()));
   EXPECT_EQ(session.Command(CMD_FILE_TRANSFER_CONTROL).wparam, 0u);
   second.SendRecord(
