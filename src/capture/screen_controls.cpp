@@ -47,7 +47,10 @@ void ScreenMgr::SaveActiveMonitor() {
     // A further session must not take the mode that we set for an earlier one for the user's.
     if (monitor.is_virtual || monitor.output_name == saved_mode_.monitor) return;
     // Nobody looks at that monitor any more, and only one mode is remembered.
-    if (!owner.wayland && RebuildMonitors(nullptr)) RestoreMode();
+    if (!owner.wayland && RebuildMonitors(nullptr)) {
+      RestoreMode();
+      ForgetSavedMode();
+    }
   }
   saved_mode_ = {};
   if (found && !monitor.is_virtual && !owner.greeter)

@@ -69,7 +69,7 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   /// Gives screen, input devices and, once no session is left, the resolution back. Does not
   /// wait for the thread.
   void Stop();
-  /// Undoes what an earlier run left behind when it was killed.
+  /// Undoes what a killed run, or a session that ended under another user, left behind.
   void GiveBack();
 
   bool IsReady() const { return ready_; }

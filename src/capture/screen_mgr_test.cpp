@@ -205,6 +205,9 @@ TEST_F(ScreenMgrTest, ResolutionIsGivenBackBeforeAnotherMonitorsIsChanged) {
     ASSERT_TRUE(screen->SetMonitorResolution(1280, 1024, false));
   }
   EXPECT_EQ(Width(), 1920u);
+  screen->SetActiveMonitorWithId(1);
+  screen->SaveActiveMonitor();  // of a viewer who then changes nothing
+  EXPECT_FALSE(Registry::Instance().HasKey("SavedMonitorMode"));
   screen->RestoreMonitorResolution();
   ASSERT_TRUE(screen->UpdateMonitorInfo());
   EXPECT_EQ(screen->GetMonitorList().at(1).width, 1920u);
