@@ -321,7 +321,7 @@ TEST_F(BackendMachTest, LogoutHasTheLastWord) {
   mach_->env_.user_offline_ = true;
   mach_->Offline();
   ASSERT_TRUE(backend_.WaitFor("DELETE /servers"));
-  EXPECT_GE(std::chrono::steady_clock::now() - published, 400ms) << "it is back on the list";
+  EXPECT_GE(std::chrono::steady_clock::now() - published, 500ms) << "it is back on the list";
   ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGIN; }));
   const int renewals = backend_.Count("POST /refresh_token");
   EXPECT_FALSE(backend_.WaitFor("POST /refresh_token", renewals + 1, 1s));

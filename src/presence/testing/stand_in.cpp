@@ -50,9 +50,7 @@ void StandInBackend::Answer(const std::string& key, int status, const std::strin
 void StandInBackend::Fail(const std::string& key, const std::string& fault) {
   Order({{"answer", key}, {"fault", fault}});
 }
-void StandInBackend::AnswerLate(const std::string& key) {
-  Order({{"answer", key}, {"delay", 0.5}});
-}
+void StandInBackend::AnswerLate(const std::string& key) { Order({{"answer", key}, {"delay", 1}}); }
 void StandInBackend::AnswerAsUsual(const std::string& key) { Order({{"answer", key}}); }
 void StandInBackend::UseCertificate(const std::string& name, int days) {
   Order({{"certificate", name}, {"days", days}});

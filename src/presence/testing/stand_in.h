@@ -34,7 +34,7 @@ class StandInBackend {
   void Answer(const std::string& key, int status, const std::string& body);
   /// "SILENT" or "CUT"
   void Fail(const std::string& key, const std::string& fault);
-  /// The same answer as before, but half a second after the request.
+  /// The same answer as before, but a second after the request.
   void AnswerLate(const std::string& key);
   void AnswerAsUsual(const std::string& key);
   /// Days below 0: an expired one.
