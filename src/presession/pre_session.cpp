@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "base/logger.h"
+#include "session/desktop_programs.h"
 
 namespace {
 constexpr char kTag[] = "PreSession";
@@ -86,11 +87,7 @@ void PreSession::CloseSessions(int reason, int kind) {
 void PreSession::WaitForTranscripts() const {
   const auto deadline = std::chrono::steady_clock::now() + kTranscriptLimit;
   for (const auto& chat : Running<PreSessionChat>()) {
-    const auto is_pending = [&chat] {
-      const ChatTranscript transcript = chat->session()->transcript();
-      return !transcript.path.empty() && transcript.requested && !transcript.done;
-    };
-    while (is_pending() && std::chrono::steady_clock::now() < deadline)
+    while (AwaitsTranscript(*chat->session()) && std::chrono::steady_clock::now() < deadline)
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }
 }

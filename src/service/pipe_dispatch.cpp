@@ -216,8 +216,9 @@ void PipeDispatch::OnChat(int type, int cmd_id, const char* data, size_t size) {
       std::string session = texts.Next(), path = texts.Next();
       LogDebug(LOG_QMF, "[{}] QMCHAT_NOTIFY_QMFEAT_CHAT_TRANSCRIPT_FINISHED msg = {}", kTag,
                session);
-      if (session.empty() || path.empty()) return;
-      return parts_.controller->desktop().HandleChatTranscript(session, path);
+      const auto window = g_PipeMgrs.Get(PIPE_CHAT);
+      if (!window || session.empty() || path.empty()) return;
+      return parts_.controller->desktop().HandleChatTranscript(window->peer_uid(), session, path);
     }
   }
 }

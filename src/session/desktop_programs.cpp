@@ -10,7 +10,6 @@
 #include "base/logger.h"
 #include "base/paths.h"
 #include "base/text.h"
-#include "desktop/active_session_monitor.h"
 #include "pipe/pipe_table.h"
 #include "sessiontable/session_mgr.h"
 
@@ -27,10 +26,8 @@ constexpr auto kComponentPoll = 500ms;
 constexpr int kComponentStarted = 2;
 
 /// A file of the service's own with the same bytes, which nobody can exchange while it is
-/// uploaded. Empty unless `path` is a regular file of the desktop user.
-std::string CopyOfUserFile(const std::string& path) {
-  const uid_t user =
-      geteuid() == 0 ? Systemd::ActiveSessionMonitor::Instance().ActiveUid() : geteuid();
+/// uploaded. Empty unless `path` is a regular file of that user.
+std::string CopyOfUserFile(uid_t user, const std::string& path) {
   std::string copy = CreateRuntimeTmpFile("transcript", "");
   unlink(copy.c_str());
   if (CopyPlainFile(path, copy, user)) return copy;
@@ -95,7 +92,8 @@ void DesktopPrograms::RequestTranscript(bool in_session, Session& session) {
   session.UpdateTranscript([](ChatTranscript& missing) { missing.done = true; });
 }
 
-void DesktopPrograms::HandleChatTranscript(const std::string& session_id, const std::string& path) {
+void DesktopPrograms::HandleChatTranscript(uid_t user, const std::string& session_id,
+                                           const std::string& path) {
   LogInfo(LOG_QMF, "[{}] Handle chat transcript session_id: {}, file_path: {}", kTag, session_id,
           path);
   int64_t id = 0;
@@ -105,7 +103,7 @@ void DesktopPrograms::HandleChatTranscript(const std::string& session_id, const 
   const ChatTranscript transcript = session->transcript();
   if (transcript.url.empty() || !transcript.requested || transcript.done)
     return LogError(LOG_QMF, "[{}] Session {} does not need chat transcript", kTag, id);
-  const std::string copy = path == transcript.path ? CopyOfUserFile(path) : "";
+  const std::string copy = path == transcript.path ? CopyOfUserFile(user, path) : "";
   if (copy.empty())
     return LogError(LOG_QMF, "[{}] Chat transcript file \"{}\" does not exist!", kTag, path);
   const bool uploaded = UploadChatTranscript(transcript.url, copy);
@@ -117,11 +115,16 @@ void DesktopPrograms::HandleChatTranscript(const std::string& session_id, const 
   });
 }
 
+bool AwaitsTranscript(const Session& session) {
+  const ChatTranscript transcript = session.transcript();
+  return transcript.requested && !transcript.done && g_PipeMgrs.IsRunning(PIPE_CHAT);
+}
+
 void FinishTranscript(Session& session, std::chrono::seconds limit) {
   const ChatTranscript transcript = session.transcript();
   if (transcript.url.empty() || !transcript.requested) return;
   const auto deadline = steady_clock::now() + limit;
-  while (!session.transcript().done && steady_clock::now() < deadline)
+  while (AwaitsTranscript(session) && steady_clock::now() < deadline)
     std::this_thread::sleep_for(kPollPeriod);
   session.ReportChatTranscript();
 }

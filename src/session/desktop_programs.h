@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include <memory>
 #include <mutex>
 #include <string>
@@ -22,9 +24,9 @@ class DesktopPrograms {
                        const std::string& text);
   /// When the back end wants a record of the chat: asks for it.
   void RequestTranscript(bool in_session, Session& session);
-  /// The window has written the record: uploads and deletes it. Any local user can claim that,
-  /// so only the file that was asked for is taken, and only from the desktop user.
-  void HandleChatTranscript(const std::string& session_id, const std::string& path);
+  /// The window, a program of `user`, has written the record: uploads and deletes it. Any local
+  /// user can claim that, so only the file that was asked for is taken, and only his own.
+  void HandleChatTranscript(uid_t user, const std::string& session_id, const std::string& path);
 
   /// Asks the agent to start a component for a viewer; waits up to 10 s. 0: started, else 2.
   int StartComponent(const std::string& request);
@@ -34,5 +36,7 @@ class DesktopPrograms {
   std::mutex launch_mutex_;  // one window is enough
 };
 
+/// Whether the chat window still has to write a record that was asked for.
+bool AwaitsTranscript(const Session& session);
 /// Waits, up to `limit`, until a requested record was uploaded, and reports the outcome.
 void FinishTranscript(Session& session, std::chrono::seconds limit);

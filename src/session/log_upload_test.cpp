@@ -1,6 +1,7 @@
 #include "session/log_upload.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <future>
 
@@ -18,6 +19,7 @@ class UploadTest : public CloudTest {
  protected:
   UploadTest() {
     UseGateway();
+    SessionMgr::Instance().SetLinks(std::make_shared<SessionLinks>());
     SessionMgr::Instance().SetExecutor(std::make_shared<BoostAsio>("POOL", 1));
   }
   static void Write(const fs::path& path, const std::string& text) {
@@ -67,29 +69,34 @@ TEST_F(UploadTest, TakesOnlyTheChatRecordThatItAskedFor) {
   Write(other, "private");
   const auto session = SessionMgr::Instance().CreateSession(6, SESSION_CHAT, 42, "", true, false);
   DesktopPrograms desktop(links_);
-  desktop.HandleChatTranscript("42", other);
+  desktop.HandleChatTranscript(geteuid(), "42", other);
   session->UpdateTranscript([&](ChatTranscript& transcript) {
     transcript = {"https://logs.quillmere.test/chat", wanted, true, false, false};
   });
-  desktop.HandleChatTranscript("42", other);
+  desktop.HandleChatTranscript(geteuid(), "42", other);
   fs::create_symlink(other, wanted);
-  desktop.HandleChatTranscript("42", wanted);
+  desktop.HandleChatTranscript(geteuid(), "42", wanted);
   fs::remove(wanted);
   ASSERT_EQ(mkfifo(wanted.c_str(), 0600), 0);
-  desktop.HandleChatTranscript("42", wanted);
+  desktop.HandleChatTranscript(geteuid(), "42", wanted);
   fs::remove(wanted);
   EXPECT_TRUE(Requests().empty());
   EXPECT_TRUE(fs::exists(other));
   EXPECT_FALSE(session->transcript().done);
 
   Write(wanted, "hello");
-  desktop.HandleChatTranscript("abc", wanted);
-  desktop.HandleChatTranscript("42", wanted);
+  desktop.HandleChatTranscript(geteuid(), "abc", wanted);
+  desktop.HandleChatTranscript(geteuid(), "42", wanted);
   const auto requests = Requests();
   ASSERT_EQ(requests.size(), 1u);
   EXPECT_EQ(requests[0].value("body", ""), "hello");
   EXPECT_TRUE(session->transcript().done && session->transcript().uploaded);
   EXPECT_FALSE(fs::exists(wanted));
+
+  session->UpdateTranscript([](ChatTranscript& transcript) { transcript.done = false; });
+  const auto start = std::chrono::steady_clock::now();
+  FinishTranscript(*session, std::chrono::seconds(30));  // there is no window that could write it
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
   SessionMgr::Instance().DeleteSession(session->handle());
 }
 
