@@ -25,6 +25,9 @@ int UnlinkStreamer(const std::string& device, uint32_t* http_status) {
 
 void UpdateRmmCode(ControllerLinks& links) {
   Registry& registry = Registry::Instance();
+  const std::string device = GetServerUUID();  // before it is cleared with the rest
+  // While the settings cannot be read, no code seems to be there, and all of its group would go.
+  if (device.empty()) return LogError(LOG_QMF, "[{}] UpdateRmmCode(): no settings", kTag);
   const bool has_code = HasRmmCode(), deployed = IsTeamDeployment();
   const std::string region = registry.ReadString("CloudRegion", kMainRegion);
   LogInfo(LOG_QMF, "[{}] UpdateRmmCode(): rmm_code = {}, cqms_deployed = {}, cloud_region = {}",
@@ -34,7 +37,6 @@ void UpdateRmmCode(ControllerLinks& links) {
   const bool waiting = state == QMSZorBEMach::WAIT_LOGIN;
   const bool online = state > QMSZorBEMach::WAIT_LOGIN;
   const bool moves = has_code && deployed && region != kMainRegion;
-  const std::string device = GetServerUUID();  // before it is cleared with the rest
 
   if (!has_code) registry.RemoveGroup("RMM");
   if (moves) registry.Clear();
