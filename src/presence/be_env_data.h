@@ -39,8 +39,8 @@ struct QMSZorBEEnvData {
   /// Ends the wake-on-LAN thread, if there is one.
   void StopWakeOnLan();
 
-  std::atomic<int> pending_signal_ = 0;     // the last one that a waiting state accepted
-  std::atomic<uint64_t> signal_value_ = 0;  // its value: the command bitmap of a policy update
+  std::atomic<int> pending_signal_ = 0;      // the last one that a waiting state accepted
+  std::atomic<uint64_t> policy_bitmap_ = 0;  // for UPDATE_POLICY: the commands that wait; 0: all
   std::atomic<std::chrono::steady_clock::time_point> online_since_ =
       std::chrono::steady_clock::now();
 

@@ -165,9 +165,13 @@ TEST_F(BackendMachTest, SignalsLeadToTheirRequests) {
 
   backend_.Answer("GET /policy_cmd",
                   {{"result", 20200}, {"commands", {{"disconn_sessions", "12, x,0,7"}}}});
+  backend_.AnswerLate("GET /policy_cmd");
   mach_->Signal(PROSIG_SYS2BE_POLICY_UPDATE, 5);
   ASSERT_TRUE(backend_.WaitFor("GET /policy_cmd"));
   EXPECT_EQ(backend_.Requests("GET /policy_cmd")[0].path, "/policy_cmd/5");
+  mach_->Signal(PROSIG_SYS2BE_POLICY_UPDATE, 6);  // while the machine is busy with the first
+  ASSERT_TRUE(backend_.WaitFor("GET /policy_cmd", 2));
+  EXPECT_EQ(backend_.Requests("GET /policy_cmd")[1].path, "/policy_cmd/6");
   ASSERT_TRUE(Eventually(resting));
   EXPECT_EQ(sessions_.disconnected, (std::vector<int64_t>{12, 7}));
 

@@ -76,8 +76,8 @@ bool QMSZorBEWorkerState::Enter() {
 }
 
 void QMSZorBEWorkerState::OnSignal(MachSignal* signal) {
-  // The order to leave must not get lost in a heartbeat.
-  if (signal->type == PROSIG_SYS2BE_FORCE_RESTART)
+  // These must not get lost in a heartbeat.
+  if (signal->type == PROSIG_SYS2BE_FORCE_RESTART || signal->type == PROSIG_SYS2BE_POLICY_UPDATE)
     mach_.KeepForWaitLogout(*signal);
   else
     LogIgnored(*signal);
@@ -106,7 +106,6 @@ void QMSZorBEWaitingState::DoCleanUp() {
 
 void QMSZorBEWaitingState::Accept(const MachSignal& signal) {
   std::lock_guard lock(mutex_);
-  env_.signal_value_ = signal.value;
   env_.pending_signal_ = signal.type;
   changed_.notify_one();
 }

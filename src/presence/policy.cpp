@@ -89,7 +89,7 @@ int QMSZorBEStateBEPolicy::OnEvent(int code) {
 
 int QMSZorBEStateBERelayPolicyNotify::GetPolicyCommand() {
   g_PolicyFlags.ClearOrders();
-  uint64_t bitmap = env_.signal_value_.exchange(0);
+  uint64_t bitmap = env_.policy_bitmap_.exchange(0);
   LogDebug(LOG_QMF, "[{}] Update policy with command_bitmap = {:#x}", kTag, bitmap);
 
   BackendCall call;

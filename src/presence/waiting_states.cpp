@@ -231,7 +231,8 @@ bool QMSZorBEStateWaitLogout::Wait() {
   auto deadline = std::chrono::steady_clock::now() + env_.next_wait_.load() * mach_.second_;
   std::unique_lock lock(mutex_);
   return changed_.wait_until(lock, deadline, [this] {
-    return SignalPending() || env_.offline_requested_ || env_.login_expired_ || mach_.Stopping();
+    return SignalPending() || !policy_updates_.empty() || env_.offline_requested_ ||
+           env_.login_expired_ || mach_.Stopping();
   });
 }
 
@@ -251,8 +252,6 @@ int QMSZorBEStateWaitLogout::NextState() {
       env_.retry_delay_ = 30;
       DBus::Service::SetBackendConnected(false);
       return QMSZorBEMach::START;
-    case PROSIG_SYS2BE_POLICY_UPDATE:
-      return QMSZorBEMach::UPDATE_POLICY;
     case PROSIG_SYS2BE_INITHB_UPDATE:
       return QMSZorBEMach::PUT_SERVINFO;
     case PROSIG_SYS2BE_FORCE_RESTART:
@@ -270,8 +269,17 @@ int QMSZorBEStateWaitLogout::NextState() {
       return QMSZorBEMach::REMOVE_STREAMER;
     }
     default:
-      return mach_.Stopping() ? QMSZorBEMach::LOGOUT : QMSZorBEMach::WAIT_LOGOUT;
+      if (mach_.Stopping()) return QMSZorBEMach::LOGOUT;
+      return TakePolicyUpdate() ? QMSZorBEMach::UPDATE_POLICY : QMSZorBEMach::WAIT_LOGOUT;
   }
+}
+
+bool QMSZorBEStateWaitLogout::TakePolicyUpdate() {
+  std::lock_guard lock(mutex_);
+  if (policy_updates_.empty()) return false;
+  env_.policy_bitmap_ = policy_updates_.front();
+  policy_updates_.pop_front();
+  return true;
 }
 
 int QMSZorBEStateWaitLogout::OnEvent(int code) {
@@ -280,6 +288,12 @@ int QMSZorBEStateWaitLogout::OnEvent(int code) {
 }
 
 void QMSZorBEStateWaitLogout::OnSignal(MachSignal* signal) {
+  if (signal->type == PROSIG_SYS2BE_POLICY_UPDATE) {
+    std::lock_guard lock(mutex_);
+    if (std::ranges::find(policy_updates_, signal->value) == policy_updates_.end())
+      policy_updates_.push_back(signal->value);
+    return changed_.notify_one();
+  }
   bool known = (signal->type >= PROSIG_SYS2BE_LOGOUT &&
                 signal->type <= PROSIG_SYS2BE_FORCE_DISCONNECT_LOGOFF) ||
                signal->type == PROSIG_SYS2BE_DISCONNECT_NOTIFY;

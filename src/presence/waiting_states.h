@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstdint>
+#include <deque>
+
 #include "presence/be_state.h"
 
 /// Finds the back end's host, then lets WAIT_LOGIN decide.
@@ -40,6 +43,10 @@ class QMSZorBEStateWaitLogout : public QMSZorBEWaitingState {
   bool SignalPending() const;
   bool Wait();
   int NextState();
+  /// False when none waits.
+  bool TakePolicyUpdate();
+
+  std::deque<uint64_t> policy_updates_;  // command bitmaps, one after the other; under mutex_
 };
 
 /// The end. May end the process too, which systemd then starts again.

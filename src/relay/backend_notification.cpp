@@ -15,7 +15,6 @@ namespace {
 
 constexpr char kTag[] = "RelayCmd";
 constexpr uint8_t kJson = 1;
-constexpr std::chrono::milliseconds kPolicyPause(100);
 
 }  // namespace
 
@@ -59,35 +58,10 @@ void BackendNotifications::Process(const std::string& text) {
   const uint64_t bitmap =
       JsonToUInt64(JsonMember(JsonMember(commands, "policy_cmd"), "command_bitmap"));
   if (bitmap == 0 && JsonToString(JsonMember(*notification, "cmd")) != "update_policy") return;
-  UpdatePolicy(bitmap);
-}
-
-void BackendNotifications::UpdatePolicy(uint64_t command_bitmap) {
   const int state = backend_->State();
-  if (state <= BackendStates::PUT_SERVINFO) {
-    LogError(LOG_QMF, "[{}] BEMach not in WAIT_LOGOUT (state {}), restart!", kTag, state);
-    return EndProcess();
-  }
-  policy_updates_.push_back(command_bitmap);
-  if (!policy_timer_.armed()) DeliverPolicyUpdate();
-}
-
-/// One after the other: the machine takes an update only while it rests, and then is busy with it.
-void BackendNotifications::DeliverPolicyUpdate() {
-  if (policy_updates_.empty()) return;
-  const int state = backend_->State();
-  if (state == BackendStates::WAIT_LOGOUT) {
-    backend_->DeliverPolicyUpdate(policy_updates_.front());
-    policy_updates_.pop_front();
-  } else if (state <= BackendStates::PUT_SERVINFO) {
-    return Cancel();
-  }
-  policy_timer_.Arm(kPolicyPause, [this] { DeliverPolicyUpdate(); });
-}
-
-void BackendNotifications::Cancel() {
-  policy_updates_.clear();
-  policy_timer_.Cancel();
+  if (state > BackendStates::PUT_SERVINFO) return backend_->DeliverPolicyUpdate(bitmap);
+  LogError(LOG_QMF, "[{}] BEMach not in WAIT_LOGOUT (state {}), restart!", kTag, state);
+  EndProcess();
 }
 
 void BackendNotifications::RunBackendCommands(const Json& commands) {

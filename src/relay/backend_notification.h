@@ -1,15 +1,12 @@
 #pragma once
 
 #include <cstddef>
-#include <cstdint>
-#include <deque>
 #include <memory>
 #include <optional>
 #include <span>
 #include <string>
 
 #include "base/boost_asio.h"
-#include "base/timer.h"
 #include "relay/relay_backend.h"
 
 /// What the back end pushes over the command link: remote actions, and word that policy commands
@@ -22,23 +19,17 @@ class BackendNotifications {
  public:
   static constexpr char kMarker = 0x0a;
 
-  BackendNotifications(std::shared_ptr<RelayBackend> backend, BoostAsio& pool)
-      : backend_(std::move(backend)), policy_timer_(pool) {}
+  explicit BackendNotifications(std::shared_ptr<RelayBackend> backend)
+      : backend_(std::move(backend)) {}
 
   /// The JSON text of a frame; nothing, with a log line, when it is not valid.
   static std::optional<std::string> ReadFrame(std::span<const std::byte> frame);
-  /// Acts on a text. Belongs to the one thread of the pool.
+  /// Acts on a text. One thread at a time.
   void Process(const std::string& text);
-  /// Forgets policy updates that still wait: the next login brings the whole policy.
-  void Cancel();
 
  private:
   void RunBackendCommands(const Json& commands);
-  void UpdatePolicy(uint64_t command_bitmap);
-  void DeliverPolicyUpdate();
 
   const std::shared_ptr<RelayBackend> backend_;
-  std::shared_ptr<BoostAsio> actions_;   // made for the first remote action
-  std::deque<uint64_t> policy_updates_;  // that the back-end machine has still to take
-  Timer policy_timer_;
+  std::shared_ptr<BoostAsio> actions_;  // made for the first remote action
 };

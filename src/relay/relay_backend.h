@@ -17,8 +17,9 @@ class RelayBackend {
   virtual bool InternetReachable() = 0;
   virtual void SetRelayConnected(bool connected) = 0;
 
-  /// The state of the back-end machine; policy commands are taken in WAIT_LOGOUT only.
+  /// The state of the back-end machine.
   virtual int State() = 0;
+  /// The machine keeps the update until it rests.
   virtual void DeliverPolicyUpdate(uint64_t command_bitmap) = 0;
   /// Remote actions pushed by the back end. May take minutes.
   virtual void HandleAction(const Json& commands) = 0;

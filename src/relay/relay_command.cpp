@@ -103,10 +103,10 @@ class RelayCommand::Core : public std::enable_shared_from_this<Core> {
   LinkPtr link_;
   std::mutex shutdown_mutex_;  // one ShutdownRelay at a time
 
+  BackendNotifications notifications_{backend_};
   InterruptFlag interrupt_;  // ends requests to the back end at shutdown
 
   const std::shared_ptr<BoostAsio> pool_ = std::make_shared<BoostAsio>("RELAY_CMD", 1);
-  BackendNotifications notifications_{backend_, *pool_};
   const std::shared_ptr<ZoneSurvey> survey_ = std::make_shared<ZoneSurvey>(pool_, times_);
   Timer connect_timer_{*pool_};
   Timer heartbeat_timer_{*pool_};
@@ -161,7 +161,6 @@ void RelayCommand::Core::StopNow(bool restart) {
        {&connect_timer_, &heartbeat_timer_, &relay_info_timer_, &key_timer_, &session_timer_})
     timer->Cancel();
   survey_->Cancel();
-  if (!restart) notifications_.Cancel();
   if (auto link = CurrentLink()) link->connection->Close();
   if (restart && !g_QuitRequested) ScheduleRelayInfo(RelayInfoDelay(false));
 }

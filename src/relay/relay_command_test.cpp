@@ -332,13 +332,11 @@ TEST_F(RelayCommandTest, PassesNotificationsOn) {
   EXPECT_EQ(backend->policies, (std::vector<uint64_t>{9, 0}));
   EXPECT_EQ(backend->actions[0], R"({"b":2})");
 
-  // An update that comes while another is applied waits for its end.
+  // An update while another is applied is no fault.
   backend->state = BackendStates::UPDATE_POLICY;
   peer.Send(Notification(R"({"cmd":"update_policy","backend_cmd":{"commands":{"c":3}}})"));
-  ASSERT_TRUE(backend->Wait([this] { return backend->actions.size() == 3; }));
-  EXPECT_EQ(restarts, 0);
-  backend->state = BackendStates::WAIT_LOGOUT;
   EXPECT_TRUE(backend->Wait([this] { return backend->policies.size() == 3; }));
+  EXPECT_EQ(restarts, 0);
 
   backend->state = BackendStates::LOGIN;
   peer.Send(Notification(R"({"cmd":"update_policy"})"));
