@@ -46,6 +46,7 @@ class RelayCommand::Core : public std::enable_shared_from_this<Core> {
   void Stop(bool restart);
   void Shutdown();
   RelayInfo GetRelayInfo() const;
+  std::vector<std::string> RelayKeys() const;
   bool ShutdownRelay();
 
  private:
@@ -98,8 +99,10 @@ class RelayCommand::Core : public std::enable_shared_from_this<Core> {
   int relay_info_failures_ = 0;
   int failed_attempts_ = 0;
 
-  mutable std::mutex mutex_;  // guards relay_info_ and link_, which other threads read
+  mutable std::mutex mutex_;  // guards the four below, which other threads read
   RelayInfo relay_info_{"command", 0};
+  std::string old_key_;  // the one before that of relay_info_
+  std::chrono::steady_clock::time_point old_key_ends_;
   LinkPtr link_;
   std::mutex shutdown_mutex_;  // one ShutdownRelay at a time
 
@@ -136,6 +139,7 @@ RelayCommand::~RelayCommand() { core_->Shutdown(); }
 void RelayCommand::Reconnect() { core_->Reconnect(); }
 void RelayCommand::Stop(bool restart) { core_->Stop(restart); }
 RelayInfo RelayCommand::GetRelayInfo() const { return core_->GetRelayInfo(); }
+std::vector<std::string> RelayCommand::RelayKeys() const { return core_->RelayKeys(); }
 bool RelayCommand::ShutdownRelay() { return core_->ShutdownRelay(); }
 
 void RelayCommand::Core::Reconnect() {
@@ -175,6 +179,13 @@ void RelayCommand::Core::Shutdown() {
 RelayInfo RelayCommand::Core::GetRelayInfo() const {
   std::lock_guard lock(mutex_);
   return relay_info_;
+}
+
+std::vector<std::string> RelayCommand::Core::RelayKeys() const {
+  std::lock_guard lock(mutex_);
+  std::vector<std::string> keys = {relay_info_.relay_key_qms_};
+  if (std::chrono::steady_clock::now() < old_key_ends_) keys.push_back(old_key_);
+  return keys;
 }
 
 RelayCommand::Core::LinkPtr RelayCommand::Core::CurrentLink() const {
@@ -218,6 +229,10 @@ void RelayCommand::Core::RequestRelayInfo(bool key_update) {
   key_timer_.Arm(refresh, [this] { RequestRelayInfo(true); });
   {
     std::lock_guard lock(mutex_);
+    if (info.relay_key_qms_ != relay_info_.relay_key_qms_) {
+      old_key_ = relay_info_.relay_key_qms_;
+      old_key_ends_ = std::chrono::steady_clock::now() + times_.old_key;
+    }
     relay_info_ = std::move(info);
   }
   failed_attempts_ = 0;

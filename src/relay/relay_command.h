@@ -21,6 +21,7 @@ class RelayCommand : public CommandLink {
   void Reconnect() override;
   void Stop(bool restart) override;
   RelayInfo GetRelayInfo() const override;
+  std::vector<std::string> RelayKeys() const override;
   bool ShutdownRelay() override;
 
  private:

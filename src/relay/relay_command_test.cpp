@@ -57,7 +57,7 @@ class FakeBackend : public RelayBackend, public Watched {
   int GetRelayInfo(RelayInfo& info) override {
     info.fqdn_ = "localhost";
     info.port_ = port;
-    info.relay_key_qms_ = "KEY1";
+    info.relay_key_qms_ = key;
     info.zone_relay_mappings_ = zone_urls;
     int result = 20200;
     Set([&] { result = ++requests <= refusals ? 0 : 20200; });
@@ -83,6 +83,7 @@ class FakeBackend : public RelayBackend, public Watched {
   }
 
   uint16_t port = 0;
+  std::string key = "KEY1";  // changes before a request
   std::map<std::string, std::string> zone_urls;
   int refusals = 0;
   std::atomic<bool> silent = false;
@@ -284,6 +285,21 @@ TEST_F(RelayCommandTest, RefusedKeyRefreshLeavesTheLinkToViewers) {
     peer = NextLink();
     ASSERT_TRUE(peer);
   }
+}
+
+TEST_F(RelayCommandTest, OldKeyCountsForAWhile) {
+  times.old_key = 500ms;
+  RelayCommand command(backend, times);
+  command.Reconnect();
+  ASSERT_TRUE(NextLink());
+  backend->key = "KEY2";
+  command.Reconnect();
+  ASSERT_TRUE(NextLink());
+  EXPECT_EQ(command.RelayKeys(), (std::vector<std::string>{"KEY2", "KEY1"}));
+  const auto deadline = steady_clock::now() + 10s;
+  while (command.RelayKeys().size() > 1 && steady_clock::now() < deadline)
+    std::this_thread::sleep_for(5ms);
+  EXPECT_EQ(command.RelayKeys(), std::vector<std::string>{"KEY2"});
 }
 
 TEST_F(RelayCommandTest, LinkLostDuringARefreshIsReplacedAtOnce) {

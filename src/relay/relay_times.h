@@ -27,6 +27,7 @@ struct RelayTimes {
   DelayRange info_refused = {s(540), s(720)};  // while the internet can be reached
   DelayRange info_offline[3] = {{s(1), s(3)}, {s(5), s(15)}, {s(10), s(300)}};
   DelayRange key_refresh = {s(43200), s(45000)};
+  ms old_key = s(120);  // longer than a viewer needs to get in
 
   DelayRange zone_start = {s(60), s(300)};
   ms zone_round = s(30);

@@ -10,7 +10,7 @@
 ///
 ///   SHA-1( secret + SHA-1(relay key) [+ SHA-1(security code)] )
 ///
-/// where the relay key is this host's on the command link.
+/// where the relay key is the one of this host on the command link that the viewer was given.
 constexpr size_t kAuthChecksumSize = 20;
 
 /// The expected proof; empty when there is no secret or no relay key. An empty security code

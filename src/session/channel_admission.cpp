@@ -54,10 +54,9 @@ bool SameSecret(const std::string& one, const std::string& other) {
 
 bool ChannelAdmission::CheckProof(const ZEPA_MSG& request, bool* rmm) const {
   const std::span<const uint8_t> proof(request.data.data() + kProof - 4, kAuthChecksumSize);
-  const std::string relay_key = links_->RelayKey();
-  if (VerifyAuthChecksum(proof, relay_key, links_->ServiceToken())) return true;
-  *rmm = HasRmmCode() &&
-         VerifyAuthChecksum(proof, relay_key, Registry::Instance().ReadRmmSessionPwd());
+  if (!links_->ProvenKey(proof, links_->ServiceToken()).empty()) return true;
+  *rmm =
+      HasRmmCode() && !links_->ProvenKey(proof, Registry::Instance().ReadRmmSessionPwd()).empty();
   return *rmm;
 }
 

@@ -62,12 +62,14 @@ class ChannelRequest {
   bool CheckProof() {
     const auto proof = ReadAt(request_, kProof).Bytes(kAuthChecksumSize);
     const std::span viewer(reinterpret_cast<const uint8_t*>(proof.data()), proof.size());
-    if (VerifyAuthChecksum(viewer, links_.RelayKey(), links_.ServiceToken())) {
+    proven_key_ = links_.ProvenKey(viewer, links_.ServiceToken());
+    if (!proven_key_.empty()) {
       LogInfo(LOG_QMF, "[{}] Cloud session ID match, accept client", kTag);
       return true;
     }
-    if (HasRmmCode() &&
-        VerifyAuthChecksum(viewer, links_.RelayKey(), Registry::Instance().ReadRmmSessionPwd())) {
+    if (HasRmmCode())
+      proven_key_ = links_.ProvenKey(viewer, Registry::Instance().ReadRmmSessionPwd());
+    if (!proven_key_.empty()) {
       LogInfo(LOG_QMF, "[{}] [RMM] Cloud session ID match, accept client", kTag);
       return true;
     }
@@ -130,7 +132,7 @@ class ChannelRequest {
       request["enforce_qms_relay_url"] = relay_.enforce_qms_relay_url_;
     }
     const auto add_proof = [&](const char* name, const std::string& secret) {
-      const auto checksum = GenerateAuthChecksum(links_.RelayKey(), secret);
+      const auto checksum = GenerateAuthChecksum(proven_key_, secret);
       if (!checksum.empty()) request[name] = Base64EncodeBytes(checksum);
     };
     add_proof("sharing_auth_hash", links_.ServiceToken());
@@ -147,6 +149,7 @@ class ChannelRequest {
   const ComponentStarter& start_component_;
   const StreamPtr& stream_;
   const ZEPA_MSG& request_;
+  std::string proven_key_;  // the viewer proves the same to the component
   std::string viewer_uuid_;
   Served served_ = Served::Unknown;
   RelayInfo relay_;

@@ -95,6 +95,7 @@ TEST_F(ChannelRequestsTest, IgnoresTheUnproven) {
 
 TEST_F(ChannelRequestsTest, LetsTheAgentStartAComponent) {
   const std::string proof = Base64Encode({TestViewer::kProof, 20});
+  links_.relay.keys = {"KEY2", "KEY1"};  // the key has just changed, and the viewer has the old one
   EXPECT_NE(Ask(R"({"type":"cmpt","quicVersion":3})").find("relay_info"), std::string::npos);
   EXPECT_EQ(component_,
             R"({"relay_addr":"localhost","relay_port":443,"ssl":true,"relay_key_qms":"RH",)"

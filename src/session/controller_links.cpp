@@ -7,6 +7,14 @@
 #include "desktop/launch.h"
 #include "pipe/pipe_messages.h"
 #include "relay/cloud_channel.h"
+#include "session/auth_checksum.h"
+
+std::string ControllerLinks::ProvenKey(std::span<const uint8_t> proof, const std::string& secret,
+                                       const std::string& security_code) const {
+  for (const std::string& key : relay_.RelayKeys())
+    if (VerifyAuthChecksum(proof, key, secret, security_code)) return key;
+  return "";
+}
 
 void ControllerLinks::ResetComponent() {
   backend_.env_.command_session_status_ = 0;

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <span>
 #include <string>
 
 #include "base/json.h"
@@ -39,8 +40,10 @@ class ControllerLinks {
   int GetRelayInfo(RelayInfo& info, const std::string& viewer_uuid) {
     return backend_.GetRelayInfo(info, viewer_uuid);
   }
-  /// This host's key on the command link, to which every proof is bound. Never log it.
-  std::string RelayKey() const { return relay_.GetRelayInfo().relay_key_qms_; }
+  /// The relay key that the viewer has bound its proof to, see auth_checksum.h. Empty when it
+  /// proves nothing. Never log it.
+  std::string ProvenKey(std::span<const uint8_t> proof, const std::string& secret,
+                        const std::string& security_code = "") const;
 
   /// The component that the agent runs for a viewer, as the agent last reported it.
   struct Component {

@@ -14,7 +14,6 @@
 #include "capture/screen_mgr.h"
 #include "desktop/active_session_monitor.h"
 #include "pipe/pipe_table.h"
-#include "session/auth_checksum.h"
 #include "sessiontable/session_mgr.h"
 
 namespace {
@@ -212,7 +211,7 @@ int RemoteAdmission::CheckCredential(const RemoteRequest& request, bool rmm) {
   } else if (method != CREDENTIAL_NONE && method != CREDENTIAL_ACCOUNT) {
     return AUTH_REFUSED;
   }
-  if (!VerifyAuthChecksum(request.proof, links_->RelayKey(), secret, code)) return AUTH_REFUSED;
+  if (links_->ProvenKey(request.proof, secret, code).empty()) return AUTH_REFUSED;
   if (method != CREDENTIAL_ACCOUNT) return AUTH_OK;
 
   // Only now: nobody may try passwords of this computer without knowing the secret.

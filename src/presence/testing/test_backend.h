@@ -54,12 +54,15 @@ class TestCommandLink : public CommandLink {
   bool ShutdownRelay() override { return true; }
   RelayInfo GetRelayInfo() const override {
     RelayInfo info;
-    info.relay_key_qms_ = "KEY1";
+    info.relay_key_qms_ = keys.front();
     info.quic_server_host_ = "quic.example";
     info.quic_server_port_ = 4433;
     return info;
   }
 
+  std::vector<std::string> RelayKeys() const override { return keys; }
+
+  std::vector<std::string> keys = {"KEY1"};
   std::atomic<int> reconnects = 0;
   std::atomic<int> stops = 0;
 };
