@@ -19,6 +19,7 @@ constexpr char kClientName[] = "Quillmere Remote Streamer";
 constexpr int kJoinLimit = 3000;  // ms
 constexpr milliseconds kRequestLimit(3000);
 constexpr milliseconds kRetry(1000);
+constexpr milliseconds kLongestRetry(32000);
 constexpr milliseconds kPoll(100);
 constexpr pa_usec_t kFragment = 100 * PA_USEC_PER_MSEC;
 
@@ -76,8 +77,7 @@ void CaptorAudioPulseAudio::Run() {
   while (!stop_requested() && !ThreadInterrupted()) {
     const auto screen = ScreenMgr::Instance();
     // A slow viewer may have kept this thread for longer than the pause.
-    const bool moved = screen && screen->GetMoveCount() != move_count_;
-    if (screen && (screen->IsPaused() || (moved && context_))) {
+    if (screen && (screen->IsPaused() || (Moved() && context_))) {
       if (context_) {
         LogInfo(LOG_OBJ, "[{}] Paused, disconnecting PulseAudio server", kTag);
         Disconnect();
@@ -85,10 +85,15 @@ void CaptorAudioPulseAudio::Run() {
         skip_ = kSkipAfterPause;
       }
       Sleep(kRetry);
-    } else if (!context_) {
-      if (!Connect()) Sleep(kRetry);
-    } else if (!RunOnce() || restart_) {
-      Disconnect();
+    } else if (context_) {
+      if (!RunOnce() || restart_) Disconnect();
+    } else if (Moved() || Clock::now() >= next_try_) {
+      if (Moved()) retry_ = kRetry;  // the new user's server may just be starting
+      const bool connected = Connect();
+      next_try_ = Clock::now() + (connected ? kRetry : retry_);
+      retry_ = connected ? kRetry : std::min(2 * retry_, kLongestRetry);
+    } else {
+      Sleep(kPoll);
     }
   }
   LogInfo(LOG_OBJ, "[{}] Thread stopping...", kTag);
@@ -96,14 +101,22 @@ void CaptorAudioPulseAudio::Run() {
   Unmute();
 }
 
+bool CaptorAudioPulseAudio::Moved() const {
+  const auto screen = ScreenMgr::Instance();
+  return screen && screen->GetMoveCount() != move_count_;
+}
+
+bool CaptorAudioPulseAudio::Failed(const std::string& what) const {
+  if (retry_ == kRetry) LogError(LOG_OBJ, "[{}] {}", kTag, what);
+  return false;
+}
+
 bool CaptorAudioPulseAudio::Connect() {
-  LogInfo(LOG_OBJ, "[{}] Initializing...", kTag);
+  if (retry_ == kRetry) LogInfo(LOG_OBJ, "[{}] Initializing...", kTag);
   if (const auto screen = ScreenMgr::Instance()) move_count_ = screen->GetMoveCount();
   Unmute();  // on the server where it muted: the next line may turn to another user's
-  if (!PulseAudio::Instance().SetEnvironmentVariables()) {
-    LogError(LOG_QMF, "[{}] PulseAudio::Instance().SetEnvironmentVariables() failed", kTag);
-    return false;
-  }
+  if (!PulseAudio::Instance().SetEnvironmentVariables())
+    return Failed("PulseAudio::Instance().SetEnvironmentVariables() failed");
   muting_ = Registry::Instance().ReadBool("MuteServerAudio");
   if (muting_ && !PulseAudio::Instance().Mute()) return false;
   if (ConnectContext() && FindMonitorSource() && StartRecording()) return true;
@@ -121,15 +134,11 @@ bool CaptorAudioPulseAudio::ConnectContext() {
     EnvironmentLock lock;  // libpulse looks for the server's address there
     context_.reset(pa_context_new(pa_mainloop_get_api(loop_.get()), kClientName));
     if (!context_ ||
-        pa_context_connect(context_.get(), nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) {
-      LogError(LOG_OBJ, "[{}] pa_context_connect() failed: {}", kTag, ErrorText());
-      return false;
-    }
+        pa_context_connect(context_.get(), nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0)
+      return Failed(std::string("pa_context_connect() failed: ") + ErrorText());
   }
-  if (!RunUntil([this] { return pa_context_get_state(context_.get()) == PA_CONTEXT_READY; })) {
-    LogError(LOG_OBJ, "[{}] Bad context!", kTag);
-    return false;
-  }
+  if (!RunUntil([this] { return pa_context_get_state(context_.get()) == PA_CONTEXT_READY; }))
+    return Failed("Bad context!");
   if (!Registry::Instance().ReadBool("PulseAudioSyncOnNewSourceInput")) return true;
   pa_context_set_subscribe_callback(
       context_.get(),
@@ -153,10 +162,7 @@ bool CaptorAudioPulseAudio::FindMonitorSource() {
           static_cast<CaptorAudioPulseAudio*>(self)->default_sink_ = info->default_sink_name;
       },
       this));
-  if (default_sink_.empty()) {
-    LogError(LOG_OBJ, "[{}] Failed to find default sink!", kTag);
-    return false;
-  }
+  if (default_sink_.empty()) return Failed("Failed to find default sink!");
   Finish(pa_context_get_sink_info_by_name(
       context_.get(), default_sink_.c_str(),
       [](pa_context*, const pa_sink_info* info, int, void* data) {
@@ -166,10 +172,7 @@ bool CaptorAudioPulseAudio::FindMonitorSource() {
         self->source_rate_ = info->sample_spec.rate;  // the monitor's too
       },
       this));
-  if (monitor_source_.empty()) {
-    LogError(LOG_OBJ, "[{}] Failed to find monitor source name!", kTag);
-    return false;
-  }
+  if (monitor_source_.empty()) return Failed("Failed to find monitor source name!");
   // The encoder and the viewer keep the format they were told.
   if (format_.SampleRate != 0)
     source_rate_ = format_.SampleRate;
@@ -181,10 +184,7 @@ bool CaptorAudioPulseAudio::FindMonitorSource() {
 bool CaptorAudioPulseAudio::StartRecording() {
   const pa_sample_spec spec{.format = PA_SAMPLE_S16LE, .rate = source_rate_, .channels = kChannels};
   stream_.reset(pa_stream_new(context_.get(), kClientName, &spec, nullptr));
-  if (!stream_) {
-    LogError(LOG_OBJ, "[{}] pa_stream_new() failed: {}", kTag, ErrorText());
-    return false;
-  }
+  if (!stream_) return Failed(std::string("pa_stream_new() failed: ") + ErrorText());
   pa_stream_set_read_callback(
       stream_.get(),
       [](pa_stream* stream, size_t, void* self) {
@@ -203,10 +203,8 @@ bool CaptorAudioPulseAudio::StartRecording() {
   deliver_from_ = Clock::time_point::max();
   if (pa_stream_connect_record(stream_.get(), monitor_source_.c_str(), &attributes,
                                PA_STREAM_ADJUST_LATENCY) < 0 ||
-      !RunUntil([this] { return pa_stream_get_state(stream_.get()) == PA_STREAM_READY; })) {
-    LogError(LOG_OBJ, "[{}] pa_stream_connect_record() failed: {}", kTag, ErrorText());
-    return false;
-  }
+      !RunUntil([this] { return pa_stream_get_state(stream_.get()) == PA_STREAM_READY; }))
+    return Failed(std::string("pa_stream_connect_record() failed: ") + ErrorText());
   deliver_from_ = Clock::now() + std::exchange(skip_, kSkipLater);
   return true;
 }

@@ -16,7 +16,7 @@
 /// Its thread "CapPulseAudio" runs the event loop of libpulse, so that callbacks, encoder and
 /// sink all work on it and nothing here needs a lock. Init runs the loop itself, before there is
 /// a thread, to learn the server's sample rate. While the server is away the thread tries again
-/// each second; the rate told at Init then stays, and the server converts.
+/// after growing pauses; the rate told at Init then stays, and the server converts.
 ///
 /// Setting "MuteServerAudio": the host itself falls silent, see PulseAudio. Setting
 /// "PulseAudioSyncOnNewSourceInput": every new stream on the host starts the capture anew, which
@@ -50,6 +50,10 @@ class CaptorAudioPulseAudio : public CaptorAudio, public CBaseThread {
   /// Waits for events for at most 100 ms and handles them. False when the server is gone.
   bool RunOnce();
   void Sleep(std::chrono::milliseconds time);
+  /// The desktop is no longer the one that Connect found.
+  bool Moved() const;
+  /// Logs why there is no connection, once for all tries in a row. Always false.
+  bool Failed(const std::string& what) const;
   const char* ErrorText() const;
 
   void OnRead(pa_stream* stream);
@@ -60,9 +64,11 @@ class CaptorAudioPulseAudio : public CaptorAudio, public CBaseThread {
   std::string default_sink_;
   std::string monitor_source_;
   uint32_t source_rate_ = 0;
-  uint32_t move_count_ = 0;  // the screen manager's when context_ connected
-  bool restart_ = false;     // a new stream plays on the host
-  bool muting_ = false;      // PulseAudio::Mute was called
+  uint32_t move_count_ = 0;                // the screen manager's when context_ connected
+  bool restart_ = false;                   // a new stream plays on the host
+  bool muting_ = false;                    // PulseAudio::Mute was called
+  std::chrono::milliseconds retry_{1000};  // the pause after the next failure to connect
+  Clock::time_point next_try_;
   Clock::time_point deliver_from_;
   std::chrono::milliseconds skip_{1000};  // at the start of the next stream
 };

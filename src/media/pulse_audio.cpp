@@ -113,29 +113,32 @@ bool PulseAudio::SetEnvironmentVariables() {
   if (IsKivEdition() || geteuid() != 0) return true;
   const auto session = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
   const bool known = !session.xdg_runtime_dir.empty() && !session.home.empty();
-  const std::filesystem::path socket =
-      std::filesystem::path(session.xdg_runtime_dir) / "pulse/native";
+  const std::string socket = session.xdg_runtime_dir + "/pulse/native";
+  const std::string server = "unix:" + socket;
   std::lock_guard lock(environment_mutex_);
   const auto old = GetProcessEnv("PULSE_SERVER");
-  const bool moved = old && (!known || *old != "unix:" + socket.string());
-  if (moved) RemoveDevices();
+  if (old && (!known || *old != server)) RemoveDevices();
   if (!known) {
     UnsetProcessEnv("PULSE_SERVER");
     UnsetProcessEnv("PULSE_COOKIE");
     return false;
   }
   const std::string cookie = CopyCookie(session);
-  SetProcessEnv("PULSE_SERVER", "unix:" + socket.string());
+  SetProcessEnv("PULSE_SERVER", server);
   SetProcessEnv("PULSE_COOKIE", cookie);
   std::error_code ignored;
-  LogInfo(LOG_OBJ, "[{}] PULSE_SERVER = unix:{}, exists = {}", kTag, socket.string(),
-          std::filesystem::exists(socket, ignored));
-  LogInfo(LOG_OBJ, "[{}] PULSE_COOKIE = {}, exists = {}", kTag, cookie,
-          std::filesystem::exists(cookie, ignored));
+  const bool exists = std::filesystem::exists(socket, ignored);
+  if (exists || old != server) {  // else it is still not there
+    LogInfo(LOG_OBJ, "[{}] PULSE_SERVER = {}, exists = {}", kTag, server, exists);
+    LogInfo(LOG_OBJ, "[{}] PULSE_COOKIE = {}, exists = {}", kTag, cookie,
+            std::filesystem::exists(cookie, ignored));
+  }
+  if (!exists) return false;
   auto info = GetServerInfo();
   if (info.empty()) return false;
   if (info["Server Name"].find("PipeWire") != std::string::npos) is_pipewire_ = true;
-  if (moved) RemoveDevices();  // of a run that was killed while this user was here
+  // Of a run that was killed while this user was here.
+  if (std::exchange(searched_server_, server) != server) RemoveDevices();
   return true;
 }
 

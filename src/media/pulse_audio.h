@@ -66,7 +66,8 @@ class PulseAudio {
   /// Unloads the modules behind all devices with our name, also those of an earlier run.
   bool UnloadAll(const Kind& kind, const char* label);
 
-  std::mutex environment_mutex_;  // one change of the environment at a time
+  std::mutex environment_mutex_;  // one change of the environment at a time; guards the next
+  std::string searched_server_;   // the last one that leftovers were looked for on
   std::mutex mute_mutex_;         // held while muting or giving back; guards muting_
   int muting_ = 0;                // captors that want the host silent
   std::atomic<bool> is_pipewire_ = false;
