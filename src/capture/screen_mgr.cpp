@@ -276,6 +276,7 @@ void ScreenMgr::Run(std::weak_ptr<ScreenMgr> weak) {
 }
 
 bool ScreenMgr::RunOnce() {
+  if (xcb_.has_error() && !paused_ && !stop_) Pause();  // the user may start another X server
   if (stop_) return false;
   bool reconnect = paused_;
   if (reconnect) {
@@ -359,12 +360,15 @@ void ScreenMgr::OnActiveUserChanged(uint32_t uid) {
   {
     std::lock_guard lock(session_mutex_);
     uid_ = uid;
-    pause_time_ = Clock::now();
   }
   Pause();
 }
 
 void ScreenMgr::Pause() {
+  {
+    std::lock_guard lock(session_mutex_);
+    pause_time_ = Clock::now();
+  }
   portal_failures_ = 0;
   if (paused_.exchange(true)) return;
   LogInfo(LOG_QMF, "[{}] Pausing...", kTag);

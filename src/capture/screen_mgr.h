@@ -48,7 +48,7 @@ struct ScreenHooks {
 /// the pointer. Start-up makes the first one and calls GiveBack; session control makes a new
 /// one for the first of several sessions, starts it for each, and stops it after the last.
 /// An object starts once only. Its thread "ScreenMgr" reads X events and follows the active
-/// user to another display.
+/// user to another display, and to the next X server when one ends.
 class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
  public:
   /// Width, height, hot spot x and y, row stride in bytes, length (not 0) and premultiplied
@@ -76,7 +76,7 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   bool IsPaused() const { return paused_; }
   /// For good: by Stop, or because the display was lost.
   bool stopped() const { return stop_; }
-  /// How often it has followed the user to another display, counted at the end of each pause.
+  /// How often it has followed the user to another X server, counted at the end of each pause.
   /// Whoever connected before must connect anew.
   uint32_t GetMoveCount() const { return move_count_; }
   Xcb& GetXcb() { return xcb_; }
@@ -248,7 +248,7 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   mutable std::mutex session_mutex_;  // guards the four below
   Systemd::Session session_;
   int64_t uid_ = -1;
-  std::chrono::steady_clock::time_point pause_time_;       // of the last change of user
+  std::chrono::steady_clock::time_point pause_time_;       // of the last change of user or loss
   std::chrono::steady_clock::time_point connected_pause_;  // of the one that we followed
 
   // Held for as long as it takes to read or change monitors, modes or gamma, so that one

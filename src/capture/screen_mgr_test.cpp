@@ -341,6 +341,19 @@ TEST_F(ScreenMgrTest, FollowsTheUserToAnotherDisplay) {
                                              "locks", "switch", "clipboard"}));
 }
 
+TEST_F(ScreenMgrTest, GoesOnWithTheNextServerOfTheSameUser) {
+  auto server = XServer::Virtual(800, 600);
+  auto screen = MakeScreen();
+  screen->Start();
+  server->Kill();
+  ASSERT_TRUE(Eventually([&] { return screen->IsPaused(); }));
+  server = XServer::Virtual(1024, 768);
+  ASSERT_TRUE(Eventually([&] { return !screen->IsPaused(); }));
+  MonitorInfo monitor;
+  ASSERT_TRUE(screen->GetActiveMonitorInfo(&monitor));
+  EXPECT_EQ(monitor.width, 1024u);
+}
+
 TEST_F(ScreenMgrTest, FollowsAUserWhoComesWhileItFollowsAnother) {
   auto first = XServer::Virtual(800, 600);
   std::unique_ptr<XServer> login_screen, last;
