@@ -11,7 +11,7 @@ import subprocess
 import sys
 import unittest
 
-from machine import Desktop, enter_namespaces, log_in, wait_for
+from machine import Desktop, enter_namespaces, hanging_disk, log_in, wait_for
 from scene import Scene
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
@@ -138,6 +138,11 @@ class FilesTest(unittest.TestCase):
             number = struct.pack("<H", numbers[name])
             self.assertEqual(ask(FILE_OPERATION, operation(DELETE, number, count=1))[0], DONE)
         self.assertEqual(set(os.listdir(home)), {b"new", b"fifo", b"root's"})
+
+        # A dead disk or server of the user's stands between his files.
+        self.enterContext(hanging_disk(home + b"/new"))
+        self.assertEqual(ask(QUERY_ROOT, b"", "ROOT")[0], DONE)
+        self.assertEqual(ask(QUERY_FOLDER, folder(home), "INFO")[0], DONE)
 
         # Nobody's files are shown at the login screen.
         self.addCleanup(self.desktop.activate)

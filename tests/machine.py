@@ -3,6 +3,7 @@ bus, the files in which systemd-logind would describe the sessions, and desktops
 exist nowhere else.
 """
 
+import contextlib
 import os
 import pathlib
 import pwd
@@ -68,6 +69,20 @@ def log_in(session, uid, kind="x11", display="", session_class="user"):
         new = path.with_suffix(".new")
         new.write_text(text)
         new.rename(path)
+
+
+@contextlib.contextmanager
+def hanging_disk(folder):
+    """What is mounted there never answers."""
+    driver = os.open("/dev/fuse", os.O_RDWR)
+    options = f"fd={driver},rootmode=40000,user_id=0,group_id=0,allow_other"
+    subprocess.run(["mount", "-i", "-t", "fuse", "-o", options, "none", folder], check=True,
+                   pass_fds=[driver])
+    try:
+        yield
+    finally:
+        subprocess.run(["umount", "-l", folder], check=True)
+        os.close(driver)
 
 
 class Processes:

@@ -7,13 +7,12 @@ Usage: sharing_test.py PROGRAM_DIR BUILD_DIR [unittest arguments]
 import os
 import pathlib
 import shutil
-import subprocess
 import sys
 import time
 import unittest
 
 from file_window import FileWindow, make_folder
-from machine import enter_namespaces, wait_for
+from machine import enter_namespaces, hanging_disk, wait_for
 from scene import Scene
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
@@ -115,12 +114,7 @@ class Daemon(SharingTest, unittest.TestCase):
         folder = make_folder(self.desktop, "hangs")
         disk = folder / "disk"
         disk.mkdir()
-        driver = os.open("/dev/fuse", os.O_RDWR)  # never answers
-        self.addCleanup(os.close, driver)
-        options = f"fd={driver},rootmode=40000,user_id=0,group_id=0,allow_other"
-        subprocess.run(["mount", "-i", "-t", "fuse", "-o", options, "none", disk], check=True,
-                       pass_fds=[driver])
-        self.addCleanup(subprocess.run, ["umount", "-l", disk], check=True)
+        self.enterContext(hanging_disk(disk))
         self.desktop.copy(f"file://{folder}")
         time.sleep(1)  # by then its files are being listed, which nothing tells
         backend = self.scene.cloud.backend

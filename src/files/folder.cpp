@@ -60,11 +60,13 @@ std::vector<ListEntry> Folder::List(bool hidden, size_t limit) const {
   while (const dirent* item = readdir(folder.get())) {
     const std::string_view name = item->d_name;
     if (name == "." || name == ".." || (!hidden && name.starts_with('.'))) continue;
-    struct stat status;
+    // A folder may be the place of a disk or server that hangs: what is known of it must do.
+    const int flags = item->d_type == DT_DIR ? AT_STATX_DONT_SYNC : AT_STATX_SYNC_AS_STAT;
+    struct statx status;
     // Gone meanwhile, or a link to nothing.
-    if (fstatat(fd, item->d_name, &status, 0) != 0) continue;
-    const bool is_folder = S_ISDIR(status.st_mode);
-    if (!is_folder && !S_ISREG(status.st_mode)) continue;
+    if (statx(fd, item->d_name, flags | AT_NO_AUTOMOUNT, STATX_BASIC_STATS, &status) != 0) continue;
+    const bool is_folder = S_ISDIR(status.stx_mode);
+    if (!is_folder && !S_ISREG(status.stx_mode)) continue;
     if (!is_folder && faccessat(fd, item->d_name, R_OK, AT_EACCESS) != 0) {
       LogDebug(LOG_QMF, "[{}] Error reading {}: {}", kTag, name, ErrnoToString(errno));
       continue;
@@ -75,8 +77,8 @@ std::vector<ListEntry> Folder::List(bool hidden, size_t limit) const {
     }
     entries.push_back({.name = std::string(name),
                        .is_folder = is_folder,
-                       .size = is_folder ? 0 : static_cast<uint64_t>(status.st_size),
-                       .modified = status.st_mtime});
+                       .size = is_folder ? 0 : uint64_t{status.stx_size},
+                       .modified = status.stx_mtime.tv_sec});
   }
   return entries;
 }

@@ -33,13 +33,14 @@ constexpr FolderKind kFolderTable[] = {
 };
 
 /// As desktops decide it: what is in the places for removable media, or was mounted by the user
-/// among his own files.
+/// among his own files. It is not touched itself, since the disk or server behind it may hang.
 bool IsShown(const std::string& path, const UserAccount& user) {
   const std::string places[] = {"/media/", "/run/media/" + user.name + "/", user.home + "/"};
   const bool inside = std::any_of(std::begin(places), std::end(places),
                                   [&](const auto& place) { return path.starts_with(place); });
+  const std::string folder = path.substr(0, path.rfind('/'));
   return inside && path.find("/.") == path.npos &&
-         faccessat(AT_FDCWD, path.c_str(), R_OK | X_OK, AT_EACCESS) == 0;
+         faccessat(AT_FDCWD, folder.c_str(), X_OK, AT_EACCESS) == 0;
 }
 
 }  // namespace
@@ -66,8 +67,7 @@ std::vector<PlaceRecord> GetVolumes(const UserAccount& user, const char* mount_t
   mntent entry;
   while (table && getmntent_r(table.get(), &entry, buffer.data(), buffer.size())) {
     const std::string path = entry.mnt_dir;
-    // A place where something is mounted once it is needed, which a look at it would do.
-    if (strcmp(entry.mnt_type, "autofs") == 0) continue;
+    if (strcmp(entry.mnt_type, "autofs") == 0) continue;  // where another one will be
     if (IsShown(path, user)) add(path.substr(path.rfind('/') + 1), path);
   }
   add("Filesystem root", "/");

@@ -28,7 +28,7 @@ TEST(Places, VolumesOfTheUserAndTheRootFileSystem) {
                        << "systemd-1 " << home.path() << "/USB\\040Stick autofs rw 0 0\n"
                        << "/dev/sdb1 " << home.path() << "/USB\\040Stick vfat rw 0 0\n"
                        << "portal " << home.path() << "/.cache fuse rw 0 0\n"
-                       << "gone " << home.path() << "/gone fuse rw 0 0\n";
+                       << "gone " << home.path() << "/gone/disk fuse rw 0 0\n";
   const auto volumes = GetVolumes({.name = "ann", .home = home.path()}, table.c_str());
   EXPECT_THAT(Names(volumes), ElementsAre(Pair("USB Stick", home.path() + "/USB Stick"),
                                           Pair("Filesystem root", "/")));
