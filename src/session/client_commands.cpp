@@ -83,6 +83,7 @@ void CEnvironmentMgr::HandleClientRequest(const CommandMsg& command) {
       return PostEvent(&event, true);
     }
     case CLIENT_REQ_BLANK_SCREEN:
+      if (!env_->remote_control_) return;
       LogDebug(LOG_OBJ, "[{}] CLIENT_REQ_TYPE_BLANK_SCREEN = {}", kTag, value);
       return apply("BlankScreen", EVENT_APPLY_BLANK_SCREEN, "SyncBlankScreen");
     case CLIENT_REQ_LOCK_INPUT:
