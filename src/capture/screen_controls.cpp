@@ -15,7 +15,7 @@ using namespace std::chrono_literals;
 
 constexpr char kTag[] = "ScreenMgr";
 constexpr char kBlankedKey[] = "ScreenBrightnessModified";
-/// "{uid} {mode to bring back} {mode set} {monitor}"
+/// "{uid} {mode to bring back} {mode set} {monitor}" for each user, with blanks between them
 constexpr char kSavedModeKey[] = "SavedMonitorMode";
 constexpr auto kBlankInterval = 10s;
 constexpr auto kLockInterval = 60s;
@@ -43,18 +43,19 @@ void ScreenMgr::SaveActiveMonitor() {
   const Owner owner = GetOwner();
   MonitorInfo monitor;
   const bool found = GetWatchedEntry(&monitor);
-  if (found && saved_mode_.set_mode != 0 && saved_mode_.uid == owner.uid) {
+  const SavedMode saved = saved_modes_[owner.uid];
+  if (found && saved.set_mode != 0) {
     // A further session must not take the mode that we set for an earlier one for the user's.
-    if (monitor.is_virtual || monitor.output_name == saved_mode_.monitor) return;
-    // Nobody looks at that monitor any more, and only one mode is remembered.
-    if (!owner.wayland && RebuildMonitors(nullptr)) {
-      RestoreMode();
-      ForgetSavedMode();
+    if (monitor.is_virtual || monitor.output_name == saved.monitor) return;
+    // Nobody looks at that monitor any more, and only one mode of each user is remembered.
+    if (!owner.wayland) {
+      if (!RebuildMonitors(nullptr)) return;
+      RestoreMode(saved);
     }
   }
-  saved_mode_ = {};
+  ForgetSavedMode(owner.uid);
   if (found && !monitor.is_virtual && !owner.greeter)
-    saved_mode_ = {owner.uid, monitor.output_name, monitor.initial_mode, 0};
+    saved_modes_[owner.uid] = {monitor.output_name, monitor.initial_mode};
 }
 
 bool ScreenMgr::SetMonitorResolution(uint32_t width, uint32_t height, bool nearest) {
@@ -66,9 +67,11 @@ bool ScreenMgr::SetMonitorResolution(uint32_t width, uint32_t height, bool neare
     return false;
   }
   if (monitor.width == width && monitor.height == height) return false;
-  if (GetOwner().wayland) {
+  const Owner owner = GetOwner();
+  SavedMode& saved = saved_modes_[owner.uid];
+  if (owner.wayland) {
     if (!SetPortalResolution(monitor.name, width, height, nearest)) return false;
-    saved_mode_.set_mode = monitor.mode;  // any but 0: what it is going to be is not known yet
+    saved.set_mode = monitor.mode;  // any but 0: what it is going to be is not known yet
     Post(&ScreenMgr::RefreshMonitors);
     return true;
   }
@@ -80,12 +83,12 @@ bool ScreenMgr::SetMonitorResolution(uint32_t width, uint32_t height, bool neare
   }
   if (mode == monitor.mode) return false;
   // Written down first, so that a crash at any moment leaves enough to undo it.
-  const uint32_t earlier = std::exchange(saved_mode_.set_mode, mode);
-  StoreSavedMode();
+  const uint32_t earlier = std::exchange(saved.set_mode, mode);
+  StoreSavedModes();
   const bool changed = xcb_.set_monitor_mode(active_monitor_, mode);
   if (!changed) {
-    saved_mode_.set_mode = earlier;
-    StoreSavedMode();
+    saved.set_mode = earlier;
+    StoreSavedModes();
   }
   control.unlock();
   UpdateMonitorInfo();  // the next viewer is told the new size
@@ -94,25 +97,29 @@ bool ScreenMgr::SetMonitorResolution(uint32_t width, uint32_t height, bool neare
 
 void ScreenMgr::RefreshMonitors() { UpdateMonitorInfo(); }
 
-void ScreenMgr::StoreSavedMode() {
-  if (saved_mode_.set_mode == 0 || saved_mode_.mode == 0) {
-    Registry::Instance().RemoveKey(kSavedModeKey);
-    return;
+void ScreenMgr::StoreSavedModes() {
+  std::string text;
+  for (const auto& [uid, saved] : saved_modes_) {
+    if (saved.set_mode == 0 || saved.mode == 0) continue;
+    if (!text.empty()) text += ' ';
+    text += fmt::format("{} {} {} {}", uid, saved.mode, saved.set_mode, saved.monitor);
   }
-  Registry::Instance().WriteString(kSavedModeKey,
-                                   fmt::format("{} {} {} {}", saved_mode_.uid, saved_mode_.mode,
-                                               saved_mode_.set_mode, saved_mode_.monitor));
+  if (text.empty())
+    Registry::Instance().RemoveKey(kSavedModeKey);
+  else
+    Registry::Instance().WriteString(kSavedModeKey, text);
 }
 
-void ScreenMgr::LoadSavedMode() {
+void ScreenMgr::LoadSavedModes() {
   std::istringstream text(Registry::Instance().ReadString(kSavedModeKey));
+  int64_t uid;
   SavedMode saved;
-  if (text >> saved.uid >> saved.mode >> saved.set_mode >> saved.monitor) saved_mode_ = saved;
+  while (text >> uid >> saved.mode >> saved.set_mode >> saved.monitor) saved_modes_[uid] = saved;
 }
 
-void ScreenMgr::ForgetSavedMode() {
-  if (saved_mode_.set_mode != 0) Registry::Instance().RemoveKey(kSavedModeKey);
-  saved_mode_ = {};
+void ScreenMgr::ForgetSavedMode(int64_t uid) {
+  const auto saved = saved_modes_.extract(uid);
+  if (saved && saved.mapped().set_mode != 0) StoreSavedModes();
 }
 
 void ScreenMgr::RestoreMonitorResolution() {
@@ -122,23 +129,24 @@ void ScreenMgr::RestoreMonitorResolution() {
     std::lock_guard lock(monitor_mutex_);
     if (!data_channels_.empty()) return;
   }
-  if (saved_mode_.monitor.empty() || owner.greeter || owner.uid != saved_mode_.uid) return;
-  if (saved_mode_.set_mode != 0) {
+  const auto found = saved_modes_.find(owner.uid);
+  if (found == saved_modes_.end() || owner.greeter) return;
+  if (found->second.set_mode != 0) {
     // The list may be older than our own change.
     if (!RebuildMonitors(nullptr)) {
       ArmGiveBack();
       return;
     }
-    RestoreMode();
+    RestoreMode(found->second);
   }
-  ForgetSavedMode();
+  ForgetSavedMode(owner.uid);
 }
 
-void ScreenMgr::RestorePortalMode() {
+void ScreenMgr::RestorePortalMode(const SavedMode& saved) {
   for (const MonitorInfo& monitor : GetMonitorList()) {
-    if (monitor.output_name != saved_mode_.monitor || monitor.mode == saved_mode_.mode) continue;
+    if (monitor.output_name != saved.monitor || monitor.mode == saved.mode) continue;
     const auto modes = xcb_.get_mode_table();
-    const auto mode = modes.find(saved_mode_.mode);
+    const auto mode = modes.find(saved.mode);
     const auto portal = Portal();
     if (mode == modes.end() || !portal) return;
     LogInfo(LOG_QMF, "[{}] Restoring monitor {}'s resolution to {}x{}", kTag, monitor.name,
@@ -151,16 +159,15 @@ void ScreenMgr::RestorePortalMode() {
   }
 }
 
-void ScreenMgr::RestoreMode() {
-  if (GetOwner().wayland) return RestorePortalMode();
+void ScreenMgr::RestoreMode(const SavedMode& saved) {
+  if (GetOwner().wayland) return RestorePortalMode(saved);
   const std::vector<MonitorInfo> monitors = GetMonitorList();
   for (uint32_t i = 0; i < monitors.size(); ++i) {
     const MonitorInfo& monitor = monitors[i];
     // In any other mode than ours the user has chosen for himself meanwhile.
-    if (monitor.output_name != saved_mode_.monitor || monitor.mode != saved_mode_.set_mode)
-      continue;
+    if (monitor.output_name != saved.monitor || monitor.mode != saved.set_mode) continue;
     LogInfo(LOG_QMF, "[{}] Restoring monitor {}'s resolution", kTag, monitor.name);
-    if (xcb_.set_monitor_mode(i, saved_mode_.mode)) RebuildMonitors(nullptr);
+    if (xcb_.set_monitor_mode(i, saved.mode)) RebuildMonitors(nullptr);
     return;
   }
 }
@@ -170,7 +177,7 @@ void ScreenMgr::GiveBack() {
   ReleaseDevices(false);
   {
     std::lock_guard control(control_mutex_);
-    LoadSavedMode();
+    LoadSavedModes();
   }
   RestoreMonitorResolution();
 }

@@ -206,7 +206,7 @@ void ScreenMgr::ReleaseInput() {
 
 ScreenMgr::Owner ScreenMgr::GetOwner() const {
   std::lock_guard lock(session_mutex_);
-  return {uid_, session_.IsGreeter(), session_.session_type == "wayland"};
+  return {session_.uid, session_.IsGreeter(), session_.session_type == "wayland"};
 }
 
 void ScreenMgr::Post(Task task) {
@@ -381,7 +381,8 @@ void ScreenMgr::Pause() {
 }
 
 bool ScreenMgr::ReconnectXServer() {
-  LogInfo(LOG_QMF, "[{}] Continue with UID = {}", kTag, GetOwner().uid);
+  LogInfo(LOG_QMF, "[{}] Continue with UID = {}", kTag,
+          ActiveSessionMonitor::Instance().ActiveUid());
   SetBlankScreen(false);  // the former user may come back when nobody can reach his display
   ReplacePortal(nullptr);
   bool connected = false;

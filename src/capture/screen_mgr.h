@@ -149,6 +149,12 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
 
  private:
   using Task = void (ScreenMgr::*)();
+  /// The mode to bring back on a user's desktop.
+  struct SavedMode {
+    std::string monitor;
+    uint32_t mode = 0;
+    uint32_t set_mode = 0;  // what we changed it to; 0: nothing yet
+  };
 
   bool ConnectXServer();
   /// Asks the server for its events. Only while the thread reads them: they pile up otherwise, in
@@ -202,7 +208,7 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   /// The sizes that the compositor uses in place of those of its X server.
   void ApplyPortalLayout(std::vector<MonitorInfo>* monitors) const;
 
-  /// Whose desktop this is.
+  /// Whose desktop we are connected to; while paused, not that of the active user.
   Owner GetOwner() const;
   void SendMonitorInfo(int32_t session, const ItemChannel& channel, const std::string& json);
   /// The entry that viewers chose; in multi-window mode the one that stands for all.
@@ -213,11 +219,11 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   bool RebuildMonitors(int* change);
   void AddVirtualMonitor(std::vector<MonitorInfo>* monitors);
   void AddAllMonitors(std::vector<MonitorInfo>* monitors);
-  void RestoreMode();
-  void RestorePortalMode();
-  void StoreSavedMode();
-  void LoadSavedMode();
-  void ForgetSavedMode();
+  void RestoreMode(const SavedMode& saved);
+  void RestorePortalMode(const SavedMode& saved);
+  void StoreSavedModes();
+  void LoadSavedModes();
+  void ForgetSavedMode(int64_t uid);
   bool IsRemoteControlled() const;
   /// False when the display could not be reached.
   bool SwitchBlank(bool on);
@@ -252,15 +258,10 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   std::chrono::steady_clock::time_point connected_pause_;  // of the one that we followed
 
   // Held for as long as it takes to read or change monitors, modes or gamma, so that one
-  // happens after the other. Taken before monitor_mutex_. Guards saved_mode_.
+  // happens after the other. Taken before monitor_mutex_. Guards saved_modes_.
   std::mutex control_mutex_;
-  /// The mode to bring back, kept in the settings file as well for the case of a crash.
-  struct SavedMode {
-    int64_t uid = -1;
-    std::string monitor;
-    uint32_t mode = 0;
-    uint32_t set_mode = 0;  // what we changed it to; 0: nothing yet
-  } saved_mode_;
+  /// By user id. Kept in the settings file as well, for the case of a crash.
+  std::map<int64_t, SavedMode> saved_modes_;
 
   // Guards the list and what belongs to it. Held for moments only: captors ask for each
   // frame, the input injector for each key.

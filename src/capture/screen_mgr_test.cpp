@@ -213,6 +213,19 @@ TEST_F(ScreenMgrTest, ResolutionIsGivenBackBeforeAnotherMonitorsIsChanged) {
   EXPECT_EQ(screen->GetMonitorList().at(1).width, 1920u);
 }
 
+TEST_F(ScreenMgrTest, ResolutionOfAnAbsentUserIsKeptUntilHeReturns) {
+  auto server = XServer::Dummy(1);
+  const std::string absent = "4321 70 71 DUMMY0";
+  Registry::Instance().WriteString("SavedMonitorMode", absent);
+  auto screen = MakeScreen();
+  screen->GiveBack();
+  screen->SaveActiveMonitor();
+  ASSERT_TRUE(screen->SetMonitorResolution(1280, 1024, false));
+  screen->Stop();
+  EXPECT_EQ(Width(), 1920u);
+  EXPECT_EQ(Registry::Instance().ReadString("SavedMonitorMode"), absent);
+}
+
 TEST_F(ScreenMgrTest, BlankScreenFollowsTheSetting) {
   auto server = XServer::Dummy(2);
   auto screen = MakeScreen();
