@@ -30,8 +30,8 @@ constexpr int kTellNothing = -1;
 constexpr int kRemoteSessions = 1;
 constexpr uint32_t kRequestKeyboardLocks = 8;
 
-/// A hardware encoder that failed to start leaves a note in the settings, which the programs of
-/// the desktop show. It belongs to the sessions that ran then.
+/// A run that ended while a session encoded on the GPU was perhaps ended by its driver: see
+/// EncoderChoice. Only before the first session, because each counts itself there.
 void CheckHardwareAcceleration() {
   Registry& registry = Registry::Instance();
   if (!registry.HasKey("EnableHardwareAcceleration")) return;
@@ -86,6 +86,7 @@ void CControlManager::Start() {
   LogInfo(LOG_OBJ, "[{}] server version  : {}", kTag, kProductVersion);
   LogInfo(LOG_OBJ, "[{}] server feat opt : 0x{:X}", kTag, kHostFeatures);
   LogInfo(LOG_OBJ, "[{}] monitor is running...", kTag);
+  CheckHardwareAcceleration();
   *self_ = std::dynamic_pointer_cast<CControlManager>(shared_from_this());
   door_ = std::make_shared<ControllerDoor>(self_);
   SessionAdmission::Register(door_);
@@ -163,7 +164,6 @@ int CControlManager::RunRemoteSession(const StreamPtr& stream) {
     StopEnvMgr(0);
     return 0;
   }
-  if (primary) CheckHardwareAcceleration();
   if (environment->Start()) LockScreenIf("LockScreenOnConnect");
   LogInfo(LOG_OBJ, "[{}] Done remote session", kTag);
   return 0;
@@ -218,7 +218,6 @@ void CControlManager::EndSession(EnvironmentPtr environment, int reason) {
   if (last) {
     LockScreenIf("LockScreenOnDisconnect");
     if (setup_.usb) setup_.usb->Stop();
-    CheckHardwareAcceleration();
   }
   environment->ReleaseScreen();
   if (session->IsRmmRemoteSession()) UpdateRmmSessionPwdTtl();

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "media/encoder_choice.h"
 #include "session/testing/controller_fixture.h"
 
 namespace {
@@ -334,6 +335,29 @@ TEST_F(SessionPartsTest, CommandsReachTheirParts) {
 
   controller_->RequestSyncKeyboardLocks();
   EXPECT_EQ(Receive(viewer, CMD_HOST_REQUEST).wparam, 8u);
+}
+
+TEST_F(SessionPartsTest, EndedSessionLeavesTheGpuToTheNext) {
+  struct Media : TestMedia {
+    using TestMedia::TestMedia;
+    EncoderChoice encoder{true};
+  };
+  Registry& registry = Registry::Instance();
+  registry.WriteInt("EnableHardwareAcceleration", 1);
+  registry.WriteInt("ForceHwVAAPI", 1);
+  ControllerSetup setup;
+  setup.parts.media = [this](const SessionContext& context) {
+    return Make<Media>("media", context.session);
+  };
+  Start(std::move(setup));
+  const auto encoding = [&registry] { return registry.ReadInt("HardwareAccelerationRunState"); };
+  for (int session = 0; session < 2; ++session) {
+    TestViewer viewer;
+    ASSERT_EQ(Open(viewer), AUTH_OK);
+    EXPECT_EQ(encoding(), 1);
+    controller_->StopEnvMgr(0);
+    EXPECT_TRUE(Eventually([&] { return encoding() == 0; }));
+  }
 }
 
 TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
