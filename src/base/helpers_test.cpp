@@ -98,6 +98,10 @@ TEST(Json, RefusesWhatIsBrokenOrTooDeep) {
   EXPECT_TRUE(ParseJson(nested(32)));
   EXPECT_FALSE(ParseJson(nested(33)));
   EXPECT_FALSE(ParseJson(nested(1000000)));
+  EXPECT_TRUE(ParseJson("[\"" + std::string(40, '[') + "\\\"{\"]"));
+  std::string many = "[{}";  // hours, should each look at those before it
+  for (int i = 1; i < 1000000; ++i) many += ",{}";
+  EXPECT_EQ(ParseJson(many + "]")->size(), 1000000u);
   for (const char* broken : {"", "{", "{} x", "\"\xFF\""})
     EXPECT_FALSE(ParseJson(broken)) << broken;
   EXPECT_TRUE(JsonMember(Json::parse("[1]"), "a").is_null());

@@ -12,6 +12,25 @@ namespace {
 
 constexpr int kDeepest = 32;
 
+/// Counts rightly as far as the text is JSON, and no parser goes on from there.
+bool IsTooDeep(std::string_view text) {
+  int depth = 0;
+  bool in_string = false;
+  for (size_t i = 0; i < text.size(); ++i) {
+    const char c = text[i];
+    if (in_string && c == '\\') {
+      ++i;
+    } else if (c == '"') {
+      in_string = !in_string;
+    } else if (!in_string && (c == '[' || c == '{')) {
+      if (++depth > kDeepest) return true;
+    } else if (!in_string && (c == ']' || c == '}')) {
+      --depth;
+    }
+  }
+  return false;
+}
+
 template <typename Integer>
 Integer FromText(const std::string& text) {
   size_t begin = text.find_first_not_of(" \t\n\v\f\r");
@@ -53,15 +72,10 @@ Integer ToInteger(const Json& value) {
 }  // namespace
 
 std::optional<Json> ParseJson(std::string_view text) {
-  bool too_deep = false;
-  auto watch_depth = [&](int depth, Json::parse_event_t event, Json&) {
-    using Event = Json::parse_event_t;
-    if ((event == Event::object_start || event == Event::array_start) && depth >= kDeepest)
-      too_deep = true;
-    return !too_deep;
-  };
-  Json document = Json::parse(text, watch_depth, false);
-  if (too_deep || document.is_discarded()) return std::nullopt;
+  // Watching the depth in the library's callback makes it search all siblings after each value.
+  if (IsTooDeep(text)) return std::nullopt;
+  Json document = Json::parse(text, nullptr, false);
+  if (document.is_discarded()) return std::nullopt;
   return document;
 }
 
