@@ -1,9 +1,9 @@
 #include "kivwindow/theme.h"
 
 #include <fstream>
-#include <nlohmann/json.hpp>
 #include <optional>
 
+#include "base/json.h"
 #include "base/text.h"
 #include "dbus/glib_pointers.h"
 
@@ -12,7 +12,6 @@ namespace {
 constexpr int kBannerWidth = 320, kBannerHeight = 160;
 constexpr std::streamsize kLargestTheme = 16 << 20;
 
-using Json = nlohmann::json;
 using Picture = Owned<GdkPixbuf, g_object_unref>;
 
 /// Keys count whatever the case of their letters.
@@ -85,7 +84,7 @@ Json Load(const std::string& path) {
   std::string text(static_cast<size_t>(file.tellg()), '\0');
   file.seekg(0);
   file.read(text.data(), static_cast<std::streamsize>(text.size()));
-  Json theme = Json::parse(text, nullptr, false);
+  Json theme = ParseJson(text).value_or(Json());
   if (!theme.is_object()) g_warning("Parse kiv theme file error: no JSON object");
   return theme;
 }
