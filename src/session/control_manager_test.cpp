@@ -387,6 +387,7 @@ TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
   EXPECT_FALSE(env->file_transfer_allowed_);
 
   Deliver("refused", 0xFD, "");
+  Deliver("refused drag", 0xF7, "");
   EXPECT_TRUE(std::filesystem::is_empty(data_->dir_.path()));
   controller_->ForSession(0, [](CEnvironmentMgr& session) { session.EnableRemoteControl(true); });
   Deliver("content", 0xFD, "");
