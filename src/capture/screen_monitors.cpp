@@ -45,10 +45,14 @@ MonitorInfo VirtualEntry(int32_t id, const char* name, int width, int height) {
 
 bool ScreenMgr::UpdateMonitorInfo(int* change) {
   bool complete;
+  const int32_t id_before = GetActiveMonitorId();
   {
     std::lock_guard control(control_mutex_);
     complete = RebuildMonitors(change);
   }
+  // The ids count what is there: with a monitor gone, the program would film another.
+  const int32_t id = GetActiveMonitorId();
+  if (const auto portal = id != id_before ? Portal() : nullptr) portal->SendSwitchMonitor(id);
   int width = 0, height = 0;
   if (complete && Hooks().resize_absolute_mouse && xcb_.get_screen_size(&width, &height))
     Hooks().resize_absolute_mouse(width, height);
