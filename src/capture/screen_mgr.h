@@ -111,7 +111,8 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   bool IsAllInOneMonitor() const { return all_in_one_; }
   bool IsMultiWindowMode() const { return multi_window_; }
   uint32_t GetClientActiveId() const { return client_active_id_; }
-  void SetClientActiveId(uint32_t id) { client_active_id_ = id; }
+  /// Of the viewer who changed windows last. Does nothing when there is no such monitor.
+  void SetClientActiveId(uint32_t id);
 
   /// Data channels that are told of the monitors, by session handle. Null removes one.
   void AddDataChannel(int32_t session, std::shared_ptr<ItemChannel> channel);

@@ -202,6 +202,11 @@ int32_t ScreenMgr::GetActiveMonitorId() const {
   return active_monitor_ < monitor_list_.size() ? monitor_list_[active_monitor_].id : 1;
 }
 
+void ScreenMgr::SetClientActiveId(uint32_t id) {
+  std::lock_guard lock(monitor_mutex_);
+  if (id != 0 && id <= physical_monitor_count_) client_active_id_ = id;
+}
+
 bool ScreenMgr::SetActiveMonitorWithId(int32_t id) {
   if (!ChooseMonitor(id)) return false;
   if (const auto portal = Portal()) portal->SendSwitchMonitor(id);

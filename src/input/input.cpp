@@ -124,7 +124,9 @@ int CInput::Receive(ControlMsg* message) {
 void CInput::Handle(const ControlMsg& message) {
   last_input_time_ = Clock::now();
   auto screen = ScreenMgr::Instance();
-  if (!screen || !screen->GetActiveMonitorInfo(&monitor_)) {
+  const int32_t window = screen ? Window(*screen) : 0;
+  if (!screen || !(window != 0 ? screen->GetMonitorInfo(window, &monitor_)
+                               : screen->GetActiveMonitorInfo(&monitor_))) {
     std::this_thread::sleep_for(kNoMonitorPause);
     return;
   }
@@ -214,15 +216,21 @@ void CInput::OnWheel(const ControlMsg& message) {
   injector_->Wheel(horizontal, vertical == -1 ? 0 : vertical);
 }
 
+int32_t CInput::Window(const ScreenMgr& screen) const {
+  if (!screen.IsMultiWindowMode()) return 0;
+  const uint32_t own = env_data_->active_display_;
+  const bool known =
+      env_data_->multi_video_stream_ && own != 0 && own <= screen.GetMonitorCount(true);
+  return static_cast<int32_t>(known ? own : screen.GetClientActiveId());
+}
+
 void CInput::MouseMove(int16_t x, int16_t y, bool relative) {
   auto screen = ScreenMgr::Instance();
-  if (screen && screen->IsMultiWindowMode()) {
-    const auto client_id = static_cast<int32_t>(screen->GetClientActiveId());
-    if (const int32_t id = monitor_id_; id != client_id) {
-      LogWarning(LOG_QMF, "[{}] Skip mouse move, client changed active display ID from {} to {}",
-                 kTag, id, client_id);
-      return;
-    }
+  const int32_t window = screen ? Window(*screen) : 0;
+  if (const int32_t id = monitor_id_; window != 0 && id != window) {
+    LogWarning(LOG_QMF, "[{}] Skip mouse move, client changed active display ID from {} to {}",
+               kTag, id, window);
+    return;
   }
   injector_->Move(x, y, relative);
 }

@@ -19,6 +19,7 @@
 #include "input/pointer_position.h"
 #include "input/uinput.h"
 
+class ScreenMgr;
 class XkbCommon;
 
 /// Plays the mouse and keyboard of one viewer into the desktop.
@@ -56,6 +57,8 @@ class CInput : public CBaseObj, public CBaseThread {
   /// The bytes of one whole message, or what the failed receive returned.
   int Receive(ControlMsg* message);
   void Handle(const ControlMsg& message);
+  /// The monitor in whose window this viewer works; 0 unless each monitor has one.
+  int32_t Window(const ScreenMgr& screen) const;
 
   void PressAt(uint8_t button, PointerPosition position, const ControlMsg& message);
   void OnButton(uint8_t button, const ControlMsg& message, bool pressed);

@@ -146,7 +146,7 @@ class InputTest : public testing::Test {
                UInput& mice = UInput::Instance()) {
     server_ = std::move(server);
     field_ = std::make_unique<TextField>();
-    auto screen = std::make_shared<ScreenMgr>(GLOBAL_ASIO, false);
+    auto screen = std::make_shared<ScreenMgr>(GLOBAL_ASIO, true);
     ScreenMgr::SetInstance(screen);
     screen->Start();
     for (const MonitorInfo& monitor : screen->GetMonitorList())
@@ -448,6 +448,19 @@ TEST_F(InputTest, MouseActsOnTheActiveMonitor) {
       "b1+ b1- b3+ b3- b2+ b2- b8+ b8- b9+ b9- "
       "b5+ b5- b4+ b4- b7+ b7- b6+ b6- b6+ b6- b5+ b5-";
   EXPECT_EQ(field_->ReadEvents(events), events);
+}
+
+TEST_F(InputTest, EachViewerWorksInAWindowOfHisOwn) {
+  Connect(XServer::Dummy(2));
+  env_data_->multi_video_stream_ = true;
+  const auto screen = ScreenMgr::Instance();
+  ASSERT_TRUE(screen->SetActiveMonitorWithId(kMultiWindowMonitorId));
+  env_data_->active_display_ = 2;
+  screen->SetClientActiveId(1);  // another viewer, who changed windows later
+  screen->SetClientActiveId(9);
+  EXPECT_EQ(screen->GetClientActiveId(), 1u);
+  Send(10, 0, 0x00C80064);
+  EXPECT_TRUE(Eventually([&] { return field_->Pointer() == PointerPosition{2020, 200}; }));
 }
 
 constexpr uint32_t kCtrl = 162, kCtrlData = 0x021D0000, kAltGr = 165, kAltGrData = 0x01380000;

@@ -55,7 +55,10 @@ void CEnvironmentMgr::HandleClientCommand(const CommandMsg& command) {
       return HandleClientRequest(command);
     case CMD_SET_ACTIVE_DISPLAY:
       LogDebug(LOG_OBJ, "[{}] CMD_DESKTOP_TYPE_SET_ACTIVE_DISPLAY {}", kTag, command.wparam);
-      if (auto screen = ScreenMgr::Instance()) screen->SetClientActiveId(command.wparam);
+      if (auto screen = ScreenMgr::Instance()) {
+        if (screen->IsMultiWindowMode()) env_->active_display_ = command.wparam;
+        screen->SetClientActiveId(command.wparam);
+      }
       SendCommand(command);
       return;
     case CMD_MICROPHONE_STATUS:

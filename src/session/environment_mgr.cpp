@@ -309,6 +309,9 @@ void CEnvironmentMgr::SwitchMonitor(int32_t id) {
 
 void CEnvironmentMgr::SwitchMonitorOfChildren() {
   if (!running()) return;  // the children are still being made
+  // A viewer who gets a window for each monitor again begins with the first.
+  if (const auto screen = ScreenMgr::Instance(); !screen || !screen->IsMultiWindowMode())
+    env_->active_display_ = 0;
   ObjEvent event = {.type = EVENT_SWITCH_MONITOR};
   SendToChildren(&event, false);
 }
