@@ -7,6 +7,7 @@
 #include "base/logger.h"
 #include "base/registry.h"
 #include "capture/screen_mgr.h"
+#include "desktop/active_session_monitor.h"
 #include "screencast/portal_manager.h"
 
 namespace {
@@ -130,16 +131,27 @@ void ScreenMgr::RestoreMonitorResolution() {
     if (!data_channels_.empty()) return;
   }
   const auto found = saved_modes_.find(owner.uid);
-  if (found == saved_modes_.end() || owner.greeter) return;
-  if (found->second.set_mode != 0) {
-    // The list may be older than our own change.
-    if (!RebuildMonitors(nullptr)) {
-      ArmGiveBack();
-      return;
+  if (found != saved_modes_.end() && !owner.greeter) {
+    if (found->second.set_mode != 0) {
+      // The list may be older than our own change.
+      if (!RebuildMonitors(nullptr)) return ArmGiveBack();
+      RestoreMode(found->second);
     }
-    RestoreMode(found->second);
+    ForgetSavedMode(owner.uid);
   }
-  ForgetSavedMode(owner.uid);
+  AwaitAbsentUsers();
+}
+
+void ScreenMgr::AwaitAbsentUsers() {
+  user_returns_.disconnect();
+  const bool any = std::any_of(saved_modes_.begin(), saved_modes_.end(),
+                               [](const auto& entry) { return entry.second.set_mode != 0; });
+  if (!any || (started_ && !stop_)) return;  // a running object does it at its end
+  user_returns_ = Systemd::ActiveSessionMonitor::Instance().connect(
+      [weak = weak_from_this()](unsigned, unsigned) {
+        if (auto self = weak.lock())
+          self->Arm(self->blank_screen_timer_, kGiveBackRetry, &ScreenMgr::RetryGiveBack);
+      });
 }
 
 void ScreenMgr::RestorePortalMode(const SavedMode& saved) {

@@ -225,6 +225,8 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   void StoreSavedModes();
   void LoadSavedModes();
   void ForgetSavedMode(int64_t uid);
+  /// Sees to it that those who are not at the screen now get their resolution back later.
+  void AwaitAbsentUsers();
   bool IsRemoteControlled() const;
   /// False when the display could not be reached.
   bool SwitchBlank(bool on);
@@ -259,10 +261,11 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   std::chrono::steady_clock::time_point connected_pause_;  // of the one that we followed
 
   // Held for as long as it takes to read or change monitors, modes or gamma, so that one
-  // happens after the other. Taken before monitor_mutex_. Guards saved_modes_.
+  // happens after the other. Taken before monitor_mutex_. Guards the two below.
   std::mutex control_mutex_;
   /// By user id. Kept in the settings file as well, for the case of a crash.
   std::map<int64_t, SavedMode> saved_modes_;
+  boost::signals2::scoped_connection user_returns_;
 
   // Guards the list and what belongs to it. Held for moments only: captors ask for each
   // frame, the input injector for each key.

@@ -224,6 +224,18 @@ TEST_F(ScreenMgrTest, ResolutionOfAnAbsentUserIsKeptUntilHeReturns) {
   screen->Stop();
   EXPECT_EQ(Width(), 1920u);
   EXPECT_EQ(Registry::Instance().ReadString("SavedMonitorMode"), absent);
+
+  // He returns when no viewer is there any more.
+  const MonitorInfo monitor = screen->GetMonitorList().at(0);
+  Xcb xcb;
+  xcb.connect();
+  xcb.update_outputs();
+  const uint32_t mode = xcb.find_output_mode(0, 1280, 1024, 60);
+  ASSERT_TRUE(xcb.set_monitor_mode(0, mode));
+  Registry::Instance().WriteString("SavedMonitorMode",
+                                   fmt::format("0 {} {} DUMMY0", monitor.mode, mode));
+  Systemd::ActiveSessionMonitor::Instance()(0, 4321);
+  EXPECT_TRUE(Eventually([] { return Width() == 1920; }));
 }
 
 TEST_F(ScreenMgrTest, BlankScreenFollowsTheSetting) {
