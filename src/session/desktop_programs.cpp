@@ -35,11 +35,13 @@ std::string CopyOfUserFile(uid_t user, const std::string& path) {
   return "";
 }
 
-bool UploadChatTranscript(const std::string& url, const std::string& path) {
+bool UploadChatTranscript(const std::string& url, const std::string& path,
+                          std::chrono::seconds limit) {
   CurlCommand curl;
   curl.SetMethod(CurlCommand::PUT);
   curl.SetUrl(url);
-  curl.SetOptions({"--data-binary " + ShellQuote("@" + path), "--speed-limit 1 --speed-time 60"});
+  curl.SetOptions(
+      {"--data-binary " + ShellQuote("@" + path), fmt::format("--max-time {}", limit.count())});
   std::string error, response;
   uint32_t status = 0;
   curl.Run(error, status, response);
@@ -101,31 +103,40 @@ void DesktopPrograms::HandleChatTranscript(uid_t user, const std::string& sessio
   const auto session = SessionMgr::Instance().FindSessionById(id);
   if (!session) return LogError(LOG_QMF, "[{}] Failed finding session with id = {}", kTag, id);
   const ChatTranscript transcript = session->transcript();
-  if (transcript.url.empty() || !transcript.requested || transcript.done)
+  if (transcript.url.empty() || !transcript.requested || transcript.done ||
+      !transcript.copy.empty())
     return LogError(LOG_QMF, "[{}] Session {} does not need chat transcript", kTag, id);
-  const std::string copy = path == transcript.path ? CopyOfUserFile(user, path) : "";
+  std::string copy = path == transcript.path ? CopyOfUserFile(user, path) : "";
   if (copy.empty())
     return LogError(LOG_QMF, "[{}] Chat transcript file \"{}\" does not exist!", kTag, path);
-  const bool uploaded = UploadChatTranscript(transcript.url, copy);
-  unlink(copy.c_str());
   unlink(path.c_str());
-  session->UpdateTranscript([uploaded](ChatTranscript& finished) {
-    finished.uploaded = uploaded;
-    finished.done = true;
-  });
+  session->UpdateTranscript([&copy](ChatTranscript& written) { written.copy = std::move(copy); });
 }
 
 bool AwaitsTranscript(const Session& session) {
   const ChatTranscript transcript = session.transcript();
-  return transcript.requested && !transcript.done && g_PipeMgrs.IsRunning(PIPE_CHAT);
+  return transcript.requested && !transcript.done &&
+         (!transcript.copy.empty() || g_PipeMgrs.IsRunning(PIPE_CHAT));
 }
 
 void FinishTranscript(Session& session, std::chrono::seconds limit) {
-  const ChatTranscript transcript = session.transcript();
-  if (transcript.url.empty() || !transcript.requested) return;
+  if (session.transcript().url.empty() || !session.transcript().requested) return;
   const auto deadline = steady_clock::now() + limit;
-  while (AwaitsTranscript(session) && steady_clock::now() < deadline)
+  while (session.transcript().copy.empty() && AwaitsTranscript(session) &&
+         steady_clock::now() < deadline)
     std::this_thread::sleep_for(kPollPeriod);
+  const ChatTranscript transcript = session.transcript();
+  bool uploaded = false;
+  if (!transcript.copy.empty()) {
+    const auto left = std::chrono::ceil<std::chrono::seconds>(deadline - steady_clock::now());
+    uploaded = UploadChatTranscript(transcript.url, transcript.copy, std::max(left, 1s));
+    unlink(transcript.copy.c_str());
+  }
+  session.UpdateTranscript([uploaded](ChatTranscript& finished) {
+    finished.uploaded = uploaded;
+    finished.done = true;
+    finished.copy.clear();
+  });
   session.ReportChatTranscript();
 }
 

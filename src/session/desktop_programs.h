@@ -24,8 +24,8 @@ class DesktopPrograms {
                        const std::string& text);
   /// When the back end wants a record of the chat: asks for it.
   void RequestTranscript(bool in_session, Session& session);
-  /// The window, a program of `user`, has written the record: uploads and deletes it. Any local
-  /// user can claim that, so only the file that was asked for is taken, and only his own.
+  /// The window, a program of `user`, has written the record: takes it from there. Any local user
+  /// can claim that, so only the file that was asked for is taken, and only his own.
   void HandleChatTranscript(uid_t user, const std::string& session_id, const std::string& path);
 
   /// Asks the agent to start a component for a viewer; waits up to 10 s. 0: started, else 2.
@@ -36,7 +36,8 @@ class DesktopPrograms {
   std::mutex launch_mutex_;  // one window is enough
 };
 
-/// Whether the chat window still has to write a record that was asked for.
+/// Whether a record that was asked for is still to be written by the chat window, or uploaded.
 bool AwaitsTranscript(const Session& session);
-/// Waits, up to `limit`, until a requested record was uploaded, and reports the outcome.
+/// After the session's end: waits for the record of its chat when one was requested, uploads it,
+/// and reports the outcome. The wait and the upload together take up to `limit`.
 void FinishTranscript(Session& session, std::chrono::seconds limit);

@@ -80,6 +80,7 @@ struct ChatTranscript {
   bool requested = false;
   bool done = false;  // nobody needs to wait for it
   bool uploaded = false;
+  std::string copy;  // the service's own, once the window has written it
 };
 
 /// A finished or cancelled transfer of one file.
