@@ -74,7 +74,7 @@ bool DesktopPrograms::WaitChatLaunched() {
 bool DesktopPrograms::SendChatMessage(bool in_session, const std::string& session_id,
                                       std::string user, const std::string& text) {
   if (session_id.empty() || user.empty()) return false;
-  user.resize(std::min(user.find('@'), user.size()));
+  user.resize(std::min(user.find('@', 1), user.size()));
   std::string data;
   for (const std::string& part : {session_id, user, text, std::string()}) AddText(&data, part);
   return g_PipeMgrs.Send(PIPE_CHAT, QMFEAT_NOTIFY_QMCHAT_MESSAGE, in_session, data);

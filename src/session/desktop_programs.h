@@ -19,7 +19,7 @@ class DesktopPrograms {
   // The chat window. `in_session`: the chat belongs to a remote session.
   /// Starts it when needed and waits up to 5 s until it is connected.
   bool WaitChatLaunched();
-  /// The user's name goes up to its first '@'. An empty text only announces the chat.
+  /// The user's name goes up to an '@' in it. An empty text only announces the chat.
   bool SendChatMessage(bool in_session, const std::string& session_id, std::string user,
                        const std::string& text);
   /// When the back end wants a record of the chat: asks for it.
