@@ -399,7 +399,9 @@ class OnDemandEdition(ServiceTest):
     def test_lives_as_long_as_its_window(self):
         os.rename(self.dir / "QMFeature", self.dir / "QMFeatureKIV")
         window = self.dir / "QMStreamerKIV"
-        window.write_text("#!/bin/sh\necho open\nwhile ! test -e close; do sleep 0.1; done\n")
+        # What it opened, as a file manager, outlives it.
+        window.write_text("#!/bin/sh\necho open\ntail -f /dev/null &\n"
+                          "while ! test -e close; do sleep 0.1; done\n")
         window.chmod(0o755)
         runtime = pathlib.Path("/run/user")
         runtime.mkdir(exist_ok=True)

@@ -1,6 +1,8 @@
 #include "service/companion.h"
 
 #include <fcntl.h>
+#include <poll.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -154,10 +156,14 @@ void KivWindow::StartKIVGui() {
     LogError(LOG_QMF, "[{}] Cannot start KIV GUI: {}", kTag, ErrnoToString(errno));
     return;
   }
+  // Programs that the window opened, as a file manager, share its output and may outlive it.
+  const UniqueFd ended(static_cast<int>(syscall(SYS_pidfd_open, window_.pid(), 0)));
   std::string block;
   char buffer[kLogBlock];
   for (;;) {
-    ssize_t count = read(output.get(), buffer, kLogBlock - block.size());
+    pollfd waits[] = {{output.get(), POLLIN, 0}, {ended.get(), POLLIN, 0}};
+    if (poll(waits, 2, -1) < 0 && errno == EINTR) continue;
+    ssize_t count = waits[0].revents ? read(output.get(), buffer, kLogBlock - block.size()) : 0;
     if (count < 0 && errno == EINTR) continue;
     if (count > 0) block.append(buffer, count);
     if (block.size() == kLogBlock || (count <= 0 && !block.empty())) {
