@@ -217,7 +217,8 @@ void CControlManager::EndSession(EnvironmentPtr environment, int reason) {
   }
   if (last) {
     LockScreenIf("LockScreenOnDisconnect");
-    if (setup_.usb) setup_.usb->Stop();
+    // Locking takes a while, and a viewer may have come back meanwhile.
+    if (setup_.usb && Environments().empty()) setup_.usb->Stop();
   }
   environment->ReleaseScreen();
   if (session->IsRmmRemoteSession()) UpdateRmmSessionPwdTtl();
