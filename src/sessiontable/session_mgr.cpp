@@ -156,6 +156,7 @@ void SessionMgr::PublishChannel(const Session& session, bool started) {
   };
   if (!started && session.id() <= 0) return;  // it was never shown
   std::lock_guard lock(publish_mutex_);
+  if (started && !session.started()) return;  // ended, and maybe published, meanwhile
   // There is room for one of each kind. The desktop's program ends the chat that was there last
   // when the place becomes empty.
   show(session.viewer().display_name, session.id());
