@@ -107,12 +107,23 @@ class Windows(unittest.TestCase):
 
         self.x("key", "alt+F4")
         self.desktop.focus("Close chat")
+        pipe.send(CHAT_LINE, texts("18", "Cleo", "Hello"))  # takes the keyboard
+        time.sleep(0.5)
+        self.x("type", "Hi")
+        self.x("key", "Return")
+        self.assertEqual(pipe.recv(), (CHAT_REPLY, texts("18", "ann", "Hi")))
+        self.desktop.focus("Close chat")
         self.x("key", "Return")
         self.assertEqual(pipe.recv(), (CHAT_CLOSED, b"17"))
+        self.desktop.focus("Chat")
+        self.x("key", "alt+F4")
+        self.desktop.focus("Close chat")
+        self.x("key", "Return")
+        self.assertEqual(pipe.recv(), (CHAT_CLOSED, b"18"))
 
         # A line of a remote session that ended while this program started.
         pipe.send(CHAT_LINE, texts("5", "Bob", "too late"), cmd_id=1)
-        self.desktop.focus("Closed")
+        self.desktop.focus("Chat")
         self.x("key", "alt+F4")
         self.desktop.focus("Close chat")
         self.x("key", "Return")

@@ -67,6 +67,11 @@ ChatGui::ChatGui(bool in_session, Events events)
                                    GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
   if (in_session_) gtk_window_set_type_hint(GTK_WINDOW(window_), GDK_WINDOW_TYPE_HINT_DIALOG);
   ConnectWidgets();
+  const Owned<GtkWindowGroup, g_object_unref> group(gtk_window_group_new());
+  gtk_window_group_add_window(group.get(), GTK_WINDOW(window_));  // its dialogs block no others
+  // Window managers keep a dialog above all windows of its group, here the other chats.
+  gtk_widget_realize(window_);
+  gdk_window_set_group(gtk_widget_get_window(window_), gtk_widget_get_window(window_));
   gtk_widget_show(window_);
   ShowSystemLine(Translate("The chat session has started."));
 }
@@ -222,6 +227,7 @@ bool ChatGui::ConfirmClose() {
 }
 
 gboolean ChatGui::OnCloseRequest() {
+  events_.close_request();
   if (in_session_ && !closed_) {
     gtk_window_iconify(GTK_WINDOW(window_));
     return TRUE;

@@ -15,6 +15,8 @@ class ChatGui : public std::enable_shared_from_this<ChatGui> {
  public:
   struct Events {
     std::function<void(const std::string& line)> local_user_message;
+    /// He wants to close the window.
+    std::function<void()> close_request;
     /// The user has closed the window; it is gone.
     std::function<void()> window_destroyed;
   };

@@ -62,9 +62,8 @@ void ChatProgram::ShowLine(bool in_session, const std::string& id, const std::st
                            const std::string& line) {
   const auto found = chats_.find(id);
   const Chat& chat = found != chats_.end() ? found->second : Open(in_session, id, user);
-  (in_session && shared_gui_ ? shared_gui_ : chat.gui)->ShowRemoteLine(id, user, line);
-  // Nobody will say that a session is over which ended before this program was up.
-  if (in_session && !session_ids_.contains(id)) CloseChat(id);
+  chat.gui->ShowRemoteLine(id, user, line);
+  if (chat.closed) chat.gui->Leave(id);  // his last word came late
 }
 
 ChatProgram::Chat& ChatProgram::Open(bool in_session, const std::string& id,
@@ -78,6 +77,7 @@ ChatProgram::Chat& ChatProgram::Open(bool in_session, const std::string& id,
     };
     gui = std::make_shared<ChatGui>(
         in_session, ChatGui::Events{.local_user_message = send,
+                                    .close_request = [this] { CloseEndedChats(); },
                                     .window_destroyed = [this, self] { Forget(*self); }});
     *self = gui.get();
     if (in_session) shared_gui_ = gui;
@@ -109,6 +109,11 @@ void ChatProgram::WriteTranscript(const std::string& id, Chat& chat) {
   if (!g_file_set_contents(path.c_str(), chat.gui->GetLog().c_str(), -1, error.out()))
     return g_warning("Failed saving %s: %s", path.c_str(), error.message());
   link_.Send(QMCHAT_NOTIFY_QMFEAT_CHAT_TRANSCRIPT_FINISHED, Join({id, path}));
+}
+
+void ChatProgram::CloseEndedChats() {
+  for (const auto& [id, chat] : chats_)
+    if (chat.in_session && !session_ids_.contains(id)) CloseChat(id);
 }
 
 void ChatProgram::Forget(const ChatGui* gui) {

@@ -41,6 +41,8 @@ class ChatProgram {
   Chat& Open(bool in_session, const std::string& id, const std::string& user);
   void CloseChat(const std::string& id);
   void WriteTranscript(const std::string& id, Chat& chat);
+  /// Nobody says that a remote session is over which ended before this program was up.
+  void CloseEndedChats();
   /// The user has closed this window.
   void Forget(const ChatGui* gui);
 
