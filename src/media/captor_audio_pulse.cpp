@@ -201,8 +201,10 @@ bool CaptorAudioPulseAudio::StartRecording() {
   LogInfo(LOG_OBJ, "[{}] Start recording on device {}, buffer_attr.fragsize set to {}", kTag,
           monitor_source_, attributes.fragsize);
   deliver_from_ = Clock::time_point::max();
-  if (pa_stream_connect_record(stream_.get(), monitor_source_.c_str(), &attributes,
-                               PA_STREAM_ADJUST_LATENCY) < 0 ||
+  // The server moves recordings to a new default source, which a viewer's microphone becomes.
+  constexpr auto kFlags =
+      static_cast<pa_stream_flags_t>(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE);
+  if (pa_stream_connect_record(stream_.get(), monitor_source_.c_str(), &attributes, kFlags) < 0 ||
       !RunUntil([this] { return pa_stream_get_state(stream_.get()) == PA_STREAM_READY; }))
     return Failed(std::string("pa_stream_connect_record() failed: ") + ErrorText());
   deliver_from_ = Clock::now() + std::exchange(skip_, kSkipLater);

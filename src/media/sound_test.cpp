@@ -138,6 +138,10 @@ TEST_F(SoundTest, ViewerHearsTheSineWithoutGapsAndAgainAfterTheServerDied) {
   EXPECT_EQ(viewer_->Read(TLV_AUDIO, 8),
             (std::vector<uint8_t>{0x00, 0x00, 0xBB, 0x80, 0x00, 0x10, 0x03, 0xC0}));
   ExpectTone(150);
+  PulseAudio& server = PulseAudio::Instance();
+  EXPECT_NE(server.LoadVirtualSource(dir_->path() + "/mic.in"), 0u);
+  EXPECT_TRUE(server.SetDefaultSource("Quillmere-Vitrual-Audio-Device"));
+  ExpectTone(50);  // and not the microphone that he lends meanwhile
   server_.reset();
   while (true) {
     const auto packet = viewer_->ReadSound();
