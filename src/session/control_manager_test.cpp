@@ -337,6 +337,18 @@ TEST_F(SessionPartsTest, CommandsReachTheirParts) {
   EXPECT_EQ(Receive(viewer, CMD_HOST_REQUEST).wparam, 8u);
 }
 
+TEST_F(SessionPartsTest, PictureFollowsAScreenThatChangesWhileTheSessionBegins) {
+  ControllerSetup setup = AllParts();
+  setup.parts.data = [this](const SessionContext&) {
+    controller_->NotifySwitchMonitor();
+    return Make<TestData>("data");
+  };
+  Start(std::move(setup));
+  TestViewer viewer;
+  ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK);
+  EXPECT_EQ(diary_.Count("event3.0"), 1);
+}
+
 TEST_F(SessionPartsTest, EndedSessionLeavesTheGpuToTheNext) {
   struct Media : TestMedia {
     using TestMedia::TestMedia;

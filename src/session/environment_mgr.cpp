@@ -140,6 +140,7 @@ bool CEnvironmentMgr::StartParts() {
       !started("DragDrop", drag_drop_))
     return false;
   if (!started("File", transfers_)) LogError(LOG_OBJ, "[{}] Remote FTC start failed", kTag);
+  if (monitor_switched_) SwitchMonitorOfChildren();
 
   if (!client_info_) session()->PostStart();  // nobody can be asked who he is
   services_.idle->AddSession(handle(), data_, input_);
@@ -239,6 +240,7 @@ void CEnvironmentMgr::HandleEvent(const ObjEvent* event) {
             session()->id());
     return PostExit();
   }
+  if (event->type == EVENT_MONITOR_SWITCHED) return SwitchMonitorOfChildren();
   if (!running()) return;
   switch (event->type) {
     case EVENT_RAISE_FPS:
@@ -268,8 +270,6 @@ void CEnvironmentMgr::HandleEvent(const ObjEvent* event) {
       return;
     case EVENT_FILE_ACTIVITY:
       return services_.idle->MarkFileTransfer(handle(), event->flag != 0);
-    case EVENT_MONITOR_SWITCHED:
-      return SwitchMonitorOfChildren();
     case EVENT_SEND_STATUS:
       return SendStatus();
     case EVENT_RELEASE_CLIPBOARD:
@@ -308,7 +308,10 @@ void CEnvironmentMgr::SwitchMonitor(int32_t id) {
 }
 
 void CEnvironmentMgr::SwitchMonitorOfChildren() {
-  if (!running()) return;  // the children are still being made
+  if (!running()) {  // the children are still being made, some for the screen as it was
+    monitor_switched_ = true;
+    return;
+  }
   // A viewer who gets a window for each monitor again begins with the first.
   if (const auto screen = ScreenMgr::Instance(); !screen || !screen->IsMultiWindowMode())
     env_->active_display_ = 0;

@@ -145,6 +145,7 @@ class CEnvironmentMgr : public CBaseObj {
   std::atomic<Phase> phase_ = Phase::New;
   std::mutex start_mutex_;  // held by Start, and by HandleStop while it takes the parts down
   bool left_behind_ = false;
+  std::atomic<bool> monitor_switched_ = false;  // before the parts could be told
 
   // The parts, null when the session has none.
   CSocketManager sockets_;
