@@ -349,21 +349,26 @@ class Daemon(SessionTest, unittest.TestCase):
         sources = self.scene.desktop.spawn("pactl", "list", "short", "sources",
                                            stdout=subprocess.PIPE).communicate()[0]
         self.assertNotIn(b"Quillmere", sources)
-        # The viewer asks before that user's sound server is up.
+        # Both viewers ask at once, before that user's sound server is up.
+        self.assertTrue(wait_for(lambda: other.microphone == MICROPHONE_OFFERED))
         server = bob.runtime / "pulse/native"
         server.rename(server.with_name("later"))
-        session.command(MICROPHONE, MICROPHONE_WANTED)
+        for viewer in (session, other):
+            viewer.command(MICROPHONE, MICROPHONE_WANTED)
         time.sleep(0.5)
         server.with_name("later").rename(server)
-        self.assertTrue(wait_for(lambda: session.microphone == MICROPHONE_READY))
-        self.assertTrue(wait_for(lambda: other.microphone == MICROPHONE_TAKEN))
+        self.assertTrue(wait_for(lambda: {session.microphone, other.microphone} ==
+                                 {MICROPHONE_READY, MICROPHONE_TAKEN}))
+        first, second = session, other
+        if other.microphone == MICROPHONE_READY:
+            first, second = other, session
         source = bob.runtime / source.name
         self.assertTrue(source.exists())
 
-        session.end()
-        self.assertTrue(wait_for(lambda: other.microphone == MICROPHONE_OFFERED))
+        first.end()
+        self.assertTrue(wait_for(lambda: second.microphone == MICROPHONE_OFFERED))
         self.assertFalse(source.exists())
-        other.end()
+        second.end()
 
 
 class OnDemandEdition(SessionTest, unittest.TestCase):

@@ -39,6 +39,10 @@ constexpr int kServerTries = 10;  // one a second
 // What the viewer is to send: rate, bits of a sample, samples of a packet, in network byte order.
 constexpr std::array<uint8_t, 8> kAudioFormat = {0x00, 0x00, 0xBB, 0x80, 0x00, 0x10, 0x03, 0xC0};
 
+/// Held while the source is made or removed: sessions that are offered the microphone at the same
+/// moment must not take each other's source away.
+std::mutex g_source_mutex;
+
 using Decoder = Owned<OpusDecoder, opus_decoder_destroy>;
 
 template <typename... Args>
@@ -162,6 +166,7 @@ void CMicMgr::MakeSource() {
   LogDebug(LOG_QMF, "[{}] InitRemoteMic", kTag);
   if (initialized_) return LogDebug(LOG_QMF, "[{}] MicMgr is already initialized", kTag);
   if (!enable_) return SendCmd(MICROPHONE_ADM_DISABLE);
+  std::lock_guard source_lock(g_source_mutex);
   if (IsRefused()) return SendCmd(MICROPHONE_NOTSUPPORT);
   // After a login the viewer may be faster than the user's sound server.
   const bool server = PulseAudio::Instance().SetEnvironmentVariables();
@@ -169,7 +174,11 @@ void CMicMgr::MakeSource() {
   server_tries_ = 0;
   initialized_ = true;
   if (!server) LogError(LOG_QMF, "[{}] The desktop's sound server does not answer", kTag);
-  if (!server || !TryMakeSource()) return SendCmd(MICROPHONE_INIT_FAIL);
+  if (!server) return SendCmd(MICROPHONE_INIT_FAIL);
+  if (!TryMakeSource()) {
+    PulseAudio::Instance().DeleteVirtualSources();
+    return SendCmd(MICROPHONE_INIT_FAIL);
+  }
   PulseAudio::Instance().SetSourceCreater(SessionId());
   SendCmd(MICROPHONE_READY);
   interrupt_ = {};
@@ -223,6 +232,7 @@ bool CMicMgr::OpenFifo() {
 
 void CMicMgr::ClearMic() {
   PulseAudio& sound = PulseAudio::Instance();
+  std::lock_guard source_lock(g_source_mutex);
   if (sound.GetSourceCreater() == SessionId() || !sound.ListSources()) {
     sound.DeleteVirtualSources();
     Registry::Instance().RemoveKey(kSourceKey);
