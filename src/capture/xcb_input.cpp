@@ -221,6 +221,7 @@ uint16_t Xcb::get_repeat_interval() {
   if (!x || !UseXkb(*x)) return 0;
   XReply<xcb_xkb_get_controls_reply_t> reply(xcb_xkb_get_controls_reply(
       x->raw, xcb_xkb_get_controls(x->raw, XCB_XKB_ID_USE_CORE_KBD), nullptr));
+  reply = Whole(std::move(reply), [](auto&) { return 0u; });
   return reply ? reply->repeatInterval : 0;
 }
 

@@ -1,15 +1,11 @@
 #include "capture/xcb.h"
 
 #include <gtest/gtest.h>
-#include <sys/socket.h>
-#include <sys/un.h>
 
 #include <cmath>
-#include <cstddef>
-#include <cstring>
 #include <thread>
 
-#include "base/unique_fd.h"
+#include "capture/testing/false_server.h"
 #include "capture/testing/x_server.h"
 
 namespace {
@@ -49,52 +45,6 @@ TEST(Xcb, EverythingIsEmptyWithoutAServer) {
   EXPECT_EQ(Xcb::ProbeScreen().depth, 0);
 }
 
-/// Answers every request with a reply whose fields are as large as they can be, and no list.
-class FalseServer {
- public:
-  FalseServer() : listener_(socket(AF_UNIX, SOCK_STREAM, 0)) {
-    sockaddr_un address = {.sun_family = AF_UNIX};
-    const std::string path = "/tmp/.X11-unix/X" + std::to_string(kDisplay);
-    path.copy(address.sun_path + 1, path.size());
-    const auto size = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + path.size());
-    EXPECT_EQ(bind(listener_.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
-    EXPECT_EQ(listen(listener_.get(), 1), 0);
-    thread_ = std::thread([this] { Serve(UniqueFd(accept(listener_.get(), nullptr, nullptr))); });
-  }
-  ~FalseServer() { thread_.join(); }
-  static std::string display() { return ":" + std::to_string(kDisplay); }
-
- private:
-  static constexpr int kDisplay = 54322;
-
-  static void Serve(const UniqueFd& client) {
-    char request[4096];
-    ASSERT_GT(read(client.get(), request, sizeof request), 0);
-    struct {
-      xcb_setup_t setup{};
-      xcb_screen_t screen{};
-    } greeting;
-    greeting.setup.status = 1;
-    greeting.setup.protocol_major_version = 11;
-    greeting.setup.length = (sizeof greeting - 8) / 4;
-    greeting.setup.maximum_request_length = 0xFFFF;
-    greeting.setup.roots_len = 1;
-    greeting.setup.resource_id_mask = 0xFFFF;
-    greeting.screen.root = 1;
-    ASSERT_EQ(write(client.get(), &greeting, sizeof greeting), ssize_t{sizeof greeting});
-    for (uint16_t sequence = 1; read(client.get(), request, sizeof request) > 0; ++sequence) {
-      xcb_generic_reply_t reply = {.response_type = 1, .pad0 = 0xFF, .sequence = sequence};
-      char bytes[32];
-      memset(bytes, 0xFF, sizeof bytes);
-      memcpy(bytes, &reply, sizeof reply);
-      ASSERT_EQ(write(client.get(), bytes, sizeof bytes), ssize_t{sizeof bytes});
-    }
-  }
-
-  UniqueFd listener_;
-  std::thread thread_;
-};
-
 TEST(Xcb, BelievesNoSizeThatTheServerOnlyTells) {
   FalseServer server;
   Xcb xcb;
@@ -106,6 +56,7 @@ TEST(Xcb, BelievesNoSizeThatTheServerOnlyTells) {
   EXPECT_FALSE(xcb.get_property(1, false, 1, 1, 0, 1000));
   EXPECT_FALSE(xcb.get_output_info(1));
   EXPECT_TRUE(xcb.update_outputs().empty());
+  EXPECT_EQ(xcb.get_repeat_interval(), 0);
   EXPECT_FALSE(xcb.has_error());
   xcb.disconnect();
 }

@@ -63,7 +63,8 @@ std::string GetIconThemeName() {
       xcb_get_property(x.get(), 0, owner->owner, property, property, 0, kMostSettings / 4);
   const Reply<xcb_get_property_reply_t> reply(xcb_get_property_reply(x.get(), request, nullptr));
   if (!reply) return "";
-  const auto size = static_cast<size_t>(xcb_get_property_value_length(reply.get()));
+  // What came, not what the reply counts: the server may be a program of the user.
+  const size_t size = size_t{4} * reply->length;
   const std::string name = FindTheme(ByteReader(xcb_get_property_value(reply.get()), size));
   // It becomes a part of paths: pictures out of a folder of the user are not for this process.
   const bool plain = name.find('/') == name.npos && !name.starts_with('.');

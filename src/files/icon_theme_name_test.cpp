@@ -6,6 +6,7 @@
 #include "base/byte_reader.h"
 #include "base/owned.h"
 #include "base/process.h"
+#include "capture/testing/false_server.h"
 #include "capture/testing/x_server.h"
 
 namespace {
@@ -75,6 +76,12 @@ TEST(IconThemeName, IsTheDesktopsButNoPath) {
     settings.Set(value.substr(0, 60));
     EXPECT_EQ(GetIconThemeName(), "");
   }
+}
+
+TEST(IconThemeName, BelievesNoSizeThatTheServerOnlyTells) {
+  FalseServer server;
+  SetProcessEnv("DISPLAY", FalseServer::display());
+  EXPECT_EQ(GetIconThemeName(), "");
 }
 
 }  // namespace
