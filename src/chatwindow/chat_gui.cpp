@@ -189,6 +189,7 @@ gboolean ChatGui::MoveFocus(GtkWidget* from, GtkDirectionType direction) {
 void ChatGui::Save() {
   const auto self = shared_from_this();
   const std::string name = "Quillmere_Chat_" + Now("%Y%m%d_%H%M") + ".txt";
+  std::string problem;  // of the last try
   while (window_) {
     GtkWidget* dialog = gtk_file_chooser_dialog_new(
         Translate("Save as"), GTK_WINDOW(window_), GTK_FILE_CHOOSER_ACTION_SAVE,
@@ -200,6 +201,12 @@ void ChatGui::Save() {
     if (const char* desktop = g_get_user_special_dir(G_USER_DIRECTORY_DESKTOP))
       gtk_file_chooser_set_current_folder(chooser, desktop);
     gtk_file_chooser_set_current_name(chooser, name.c_str());
+    if (!problem.empty()) {
+      GtkWidget* label = gtk_label_new(problem.c_str());
+      gtk_label_set_line_wrap(GTK_LABEL(label), TRUE);
+      gtk_widget_show(label);
+      gtk_file_chooser_set_extra_widget(chooser, label);
+    }
     const bool accepted = gtk_dialog_run(GTK_DIALOG(dialog)) == GTK_RESPONSE_ACCEPT;
     const GLibPtr<char> path(accepted ? gtk_file_chooser_get_filename(chooser) : nullptr);
     gtk_widget_destroy(dialog);
@@ -208,7 +215,8 @@ void ChatGui::Save() {
     g_debug("Saving %s", path.get());
     GLibError error;
     if (g_file_set_contents(path.get(), GetLog().c_str(), -1, error.out())) return;
-    g_warning("Failed saving %s: %s", path.get(), error.message());
+    problem = error.message();
+    g_warning("Failed saving %s: %s", path.get(), problem.c_str());
   }
 }
 
