@@ -86,13 +86,14 @@ class Program {
         return log_window_.ShowResult(message.cmd_id == kUploaded, message.data);
       case QMFEAT_NOTIFY_BE_SERVER_SHARE_TOKEN:
         has_code_ = true;
+        refusal_.clear();
         window_.ShowShareCode(message.data);
         gateway_window_.Hide();
         return ShowConnected();
       case QMFEAT_NOTIFY_BE_SERVER_SHARE_TOKEN_ERROR:
         has_code_ = false;  // an older one counts no longer
-        window_.SetWaiting(true);
-        return window_.ShowStatus(MainWindow::Status::kOff, message.data);
+        refusal_ = message.data;
+        return ShowConnection();
       default:
         return;
     }
@@ -104,11 +105,15 @@ class Program {
     const bool last_has_left = !users_.empty();
     users_ = status_->GetTexts("RemoteSessionClients");
     window_.ShowUsers(users_);
-    if (!users_.empty() || last_has_left) return ShowConnected();
+    if (!users_.empty() || (last_has_left && refusal_.empty())) return ShowConnected();
     ShowConnection();
   }
 
   void ShowConnection() {
+    if (!refusal_.empty() && users_.empty()) {
+      window_.SetWaiting(true);  // the service goes on asking
+      return window_.ShowStatus(MainWindow::Status::kOff, refusal_);
+    }
     if (status_->GetFlag("BackendConnected") && status_->GetFlag("RelayConnected"))
       return ShowConnected();
     const bool late = service_since_ && Clock::now() - *service_since_ >= kConnectLimit;
@@ -142,6 +147,7 @@ class Program {
   ServiceLink link_;
   std::vector<std::string> users_;
   bool has_code_ = false;
+  std::string refusal_;  // why the back end gives no code; else empty
   std::optional<Clock::time_point> service_since_;
   std::optional<Clock::time_point> gateway_tried_;
 
