@@ -260,12 +260,12 @@ void CMicMgr::Run(UniqueFd fifo) {
   const Decoder decoder(opus_decoder_create(kRate, 1, nullptr));
   std::array<uint8_t, kMaxPacket> packet;
   auto next_check = std::chrono::steady_clock::now() + kSourceCheck;
-  bool failed = !decoder;
+  bool failed = !decoder, source_lost = false;
   while (!failed) {
     const ssize_t size = stream->recv(packet.data(), packet.size(), -1);
     if (ThreadInterrupted()) break;
     if (const auto now = std::chrono::steady_clock::now(); now > next_check) {
-      failed = !PulseAudio::Instance().ListSources();
+      failed = source_lost = !PulseAudio::Instance().ListSources();
       next_check = now + kSourceCheck;
     }
     // The rest of a block is silence when the viewer sends less.
@@ -285,6 +285,7 @@ void CMicMgr::Run(UniqueFd fifo) {
     }
   }
   if (failed) SendCmd(MICROPHONE_NOTSUPPORT);
+  if (source_lost) PostLater(&CMicMgr::CheckState);  // the sound server may be back
   LogInfo(LOG_QMF, "[{}] MicMgr run end", kTag);
 }
 
