@@ -64,8 +64,8 @@ int CaptorAudioPulseAudio::Start() {
 
 int CaptorAudioPulseAudio::Stop() {
   CBaseThread::Stop();
-  constexpr int kNeverStarted = -5;
-  if (Join(kJoinLimit) == kNeverStarted) {
+  Join(kJoinLimit);
+  if (!running()) {  // else it still does this by itself
     Disconnect();
     Unmute();
   }

@@ -41,8 +41,8 @@ int CEncoderVideo::Start() {
 int CEncoderVideo::Stop() {
   CBaseThread::Stop();
   frame_event_.Set();
-  constexpr int kStillRunning = -110;
-  if (Join(kJoinLimit) != kStillRunning) Release();
+  Join(kJoinLimit);
+  if (!running()) Release();
   return 0;
 }
 
