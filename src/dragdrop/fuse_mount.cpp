@@ -84,6 +84,7 @@ class FuseMount::Server {
                    fuse_file_info* file);
   static void Write(fuse_req_t request, fuse_ino_t inode, const char* data, size_t size,
                     off_t offset, fuse_file_info* file);
+  static void Release(fuse_req_t request, fuse_ino_t inode, fuse_file_info* file);
   static void StatFs(fuse_req_t request, fuse_ino_t inode);
 
   struct stat Stat(fuse_ino_t inode) const;
@@ -116,6 +117,7 @@ bool FuseMount::Server::Mount(const std::string& place) {
                                         .open = Open,
                                         .read = Read,
                                         .write = Write,
+                                        .release = Release,
                                         .readdir = ReadDir,
                                         .statfs = StatFs,
                                         .create = Create};
@@ -231,15 +233,16 @@ void FuseMount::Server::Open(fuse_req_t request, fuse_ino_t inode, fuse_file_inf
 void FuseMount::Server::Create(fuse_req_t request, fuse_ino_t parent, const char* name, mode_t,
                                fuse_file_info* file) {
   const Server& self = Of(request);
-  const auto entry = self.files_->FindUpload(ToEntry(parent), name);
-  if (!entry || !IsOwnThread(fuse_req_ctx(request)->pid)) {
+  const auto upload = self.files_->FindUpload(ToEntry(parent), name);
+  if (!upload || !IsOwnThread(fuse_req_ctx(request)->pid)) {
     fuse_reply_err(request, EACCES);
     return;
   }
   // Nobody else finds it by that name: it is known to this one descriptor only.
-  const fuse_ino_t inode = ToInode(*entry) | kUpload;
+  const fuse_ino_t inode = ToInode(upload->entry) | kUpload;
   fuse_entry_param answer = {.ino = inode, .attr = self.Stat(inode)};
   file->direct_io = 1;
+  file->fh = upload->number;
   fuse_reply_create(request, &answer, file);
 }
 
@@ -261,6 +264,11 @@ void FuseMount::Server::Write(fuse_req_t request, fuse_ino_t inode, const char* 
   } else {
     fuse_reply_write(request, size);
   }
+}
+
+void FuseMount::Server::Release(fuse_req_t request, fuse_ino_t inode, fuse_file_info* file) {
+  if (inode & kUpload) Of(request).files_->EndUpload({ToEntry(inode), file->fh});
+  fuse_reply_err(request, 0);
 }
 
 void FuseMount::Server::StatFs(fuse_req_t request, fuse_ino_t) {

@@ -124,8 +124,13 @@ TEST_F(FuseMountTest, ACutUploadIsAnError) {
   Mount();
   auto copy = Copy("a");
   ASSERT_TRUE(Eventually([&] { return Wanted().size() == 1; }));
-  const UniqueFd upload = BeginUpload("1", 100000, "a");
+  UniqueFd upload = BeginUpload("1", 100000, "a");
   EXPECT_EQ(write(upload.get(), "xxxxx", 5), 5);
+  upload.reset();
+  EXPECT_NE(copy.get(), 0);
+  copy = Copy("a");  // asks for it anew
+  ASSERT_TRUE(Eventually([&] { return Wanted().size() == 2; }));
+  upload = BeginUpload("2", 100000, "a");
   // Whoever loses patience can leave.
   EXPECT_EQ(RunAs(user_.uid, {"timeout", "0.2", "cat", place_ + "/b"}), 124);
   mount_.reset();

@@ -176,6 +176,7 @@ void UploadFiles::DropReadFiles() {
     node.content.reset();
     node.written.Clear();
     node.upload_id.clear();
+    node.upload = 0;
     node.requested = false;
   }
   read_files_.clear();
@@ -187,6 +188,7 @@ void UploadFiles::BindUpload(const std::string& id, uint64_t size, const std::st
   if (!entry || nodes_[*entry].info.is_folder) return;
   Node& node = nodes_[*entry];
   node.upload_id = id;
+  node.upload = ++uploads_;
   // Programs know the size that was announced, and would take a part for the whole.
   node.failed = size != node.info.size;
   if (node.failed)
@@ -203,11 +205,11 @@ std::optional<UploadFiles::Entry> UploadFiles::FindPath(const std::string& path)
   return at;
 }
 
-std::optional<UploadFiles::Entry> UploadFiles::FindUpload(Entry folder,
-                                                          const std::string& id) const {
+std::optional<UploadFiles::Upload> UploadFiles::FindUpload(Entry folder,
+                                                           const std::string& id) const {
   std::lock_guard lock(mutex_);
   for (const auto& [name, entry] : nodes_[folder].children)
-    if (nodes_[entry].upload_id == id) return entry;
+    if (nodes_[entry].upload_id == id) return Upload{entry, nodes_[entry].upload};
   return {};
 }
 
@@ -231,6 +233,12 @@ int UploadFiles::Write(Entry entry, uint64_t offset, const void* data, size_t si
   node.written.Add(offset, offset + size);
   Extend();
   return 0;
+}
+
+void UploadFiles::EndUpload(const Upload& upload) {
+  std::lock_guard lock(mutex_);
+  Node& node = nodes_[upload.entry];
+  if (node.upload == upload.number && !node.written.Cover(0, node.info.size)) node.failed = true;
 }
 
 void UploadFiles::Extend() {

@@ -69,9 +69,15 @@ class UploadFiles {
   /// An upload has begun for the file of that name. Its writer opens a file with the name `id`
   /// beside it.
   void BindUpload(const std::string& id, uint64_t size, const std::string& name);
-  std::optional<Entry> FindUpload(Entry folder, const std::string& id) const;
+  struct Upload {
+    Entry entry;
+    uint64_t number;
+  };
+  std::optional<Upload> FindUpload(Entry folder, const std::string& id) const;
   /// 0 or an errno value, after which nobody can read the file.
   int Write(Entry entry, uint64_t offset, const void* data, size_t size);
+  /// The writer has closed its file: what is missing now will not come.
+  void EndUpload(const Upload& upload);
 
   /// When nobody will need the files any more, as it looks now.
   Clock::time_point deadline() const;
@@ -82,6 +88,7 @@ class UploadFiles {
     Info info;
     std::map<std::string, Entry> children;
     std::string upload_id;
+    uint64_t upload = 0;  // the number of the last one
     UniqueFd content;
     ByteRanges written;
     uint64_t read_since_start = 0;
@@ -100,6 +107,7 @@ class UploadFiles {
 
   mutable std::mutex mutex_;  // guards all below
   std::vector<Node> nodes_;
+  uint64_t uploads_ = 0;
   std::vector<Entry> read_files_;  // whose content may go
   size_t unread_ = 0;              // files that no program has read to the end
   bool copying_ = false;           // the last reader only takes copies
