@@ -207,14 +207,14 @@ void FuseMount::Server::GetAttr(fuse_req_t request, fuse_ino_t inode, fuse_file_
 void FuseMount::Server::ReadDir(fuse_req_t request, fuse_ino_t inode, size_t size, off_t offset,
                                 fuse_file_info*) {
   const Server& self = Of(request);
-  const auto children = self.files_->List(ToEntry(inode));
+  constexpr size_t kLeastSpace = 32;  // of an entry
   std::vector<char> list(size);
   size_t used = 0;
-  for (auto next = static_cast<size_t>(offset); next < children.size(); ++next) {
-    const auto& [name, entry] = children[next];
+  for (const auto& [name, entry] :
+       self.files_->List(ToEntry(inode), static_cast<size_t>(offset), size / kLeastSpace)) {
     const struct stat status = self.Stat(ToInode(entry));
     const size_t length = fuse_add_direntry(request, list.data() + used, size - used, name.c_str(),
-                                            &status, static_cast<off_t>(next + 1));
+                                            &status, ++offset);
     if (length > size - used) break;
     used += length;
   }

@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
+#include <ranges>
 
 #include "base/logger.h"
 #include "base/text.h"
@@ -107,9 +108,15 @@ UploadFiles::Info UploadFiles::Get(Entry entry) const {
   return nodes_[entry].info;
 }
 
-std::vector<std::pair<std::string, UploadFiles::Entry>> UploadFiles::List(Entry folder) const {
+std::vector<std::pair<std::string, UploadFiles::Entry>> UploadFiles::List(Entry folder,
+                                                                          size_t first,
+                                                                          size_t most) const {
   std::lock_guard lock(mutex_);
-  return {nodes_[folder].children.begin(), nodes_[folder].children.end()};
+  std::vector<std::pair<std::string, Entry>> list;
+  for (const auto& child :
+       nodes_[folder].children | std::views::drop(first) | std::views::take(most))
+    list.emplace_back(child);
+  return list;
 }
 
 UploadFiles::ReadState UploadFiles::Read(Entry entry, uint64_t offset, size_t size,

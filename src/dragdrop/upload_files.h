@@ -56,7 +56,8 @@ class UploadFiles {
 
   std::optional<Entry> Find(Entry folder, const std::string& name) const;
   Info Get(Entry entry) const;
-  std::vector<std::pair<std::string, Entry>> List(Entry folder) const;
+  /// In a fixed order, at most `most` of them.
+  std::vector<std::pair<std::string, Entry>> List(Entry folder, size_t first, size_t most) const;
 
   enum class ReadState { Done, Waiting, Failed };
   /// Reads what is there of the range. Waiting: a part of it is still to come.
