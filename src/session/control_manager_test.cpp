@@ -410,9 +410,15 @@ TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
   env->clipboard_downstream_allowed_ = true;
   session_->PostEvent(&send, false);
   EXPECT_EQ(diary_.Take(), "offer2");
-  Deliver("../outside", 0xF7, "");
-  Deliver("drag", 0xF7, "");
-  EXPECT_EQ(diary_.Count("drag"), 1);
+  for (const bool control : {false, true}) {
+    for (const bool files : {false, true}) {
+      env->remote_control_ = control;
+      env->file_transfer_allowed_ = files;
+      Deliver("../outside", 0xF7, "");
+      Deliver("drag", 0xF7, "");
+      EXPECT_EQ(diary_.Take(), control && files ? "drag" : "");
+    }
+  }
   EXPECT_TRUE(std::filesystem::is_empty(data_->dir_.path()));
 }
 

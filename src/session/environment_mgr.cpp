@@ -339,7 +339,8 @@ void CEnvironmentMgr::OnItemReceived(const std::string& name) {
     case ITEM_DRAG_DROP_3:
     case ITEM_DRAG_DROP_4:
       // It moves the pointer, presses keys and drops files on the desktop.
-      if (drag_drop_ && env_->remote_control_) drag_drop_->HandleRequestFile(path);
+      if (drag_drop_ && env_->remote_control_ && env_->file_transfer_allowed_)
+        drag_drop_->HandleRequestFile(path);
       break;
     case ITEM_CHAT:
       chat_.Show(ReadChatItem(path));
