@@ -8,6 +8,7 @@
 #include "base/logger.h"
 #include "base/paths.h"
 #include "base/registry.h"
+#include "base/text.h"
 #include "capture/screen_mgr.h"
 #include "session/admission_ack.h"
 #include "session/auth_checksum.h"
@@ -109,7 +110,7 @@ void ReadViewerJson(const std::string& text, ViewerInfo* viewer) {
   const auto flag = [&info](const char* key) { return JsonToBool(JsonMember(*info, key)); };
   viewer->display_name = read("dispName");
   viewer->qlid = read("qlid");
-  viewer->uuid = read("uuid");
+  viewer->uuid = LowerCase(read("uuid"));  // as CClientInfo stores it later
   viewer->version = read("Version");
   viewer->feature_version = JsonToInt64(JsonMember(*info, "featureVersion"));
   ReadFeatureOptions(read("featureOp"), &viewer->feature_options);

@@ -524,9 +524,9 @@ TEST_F(ControllerTest, AViewerWhoComesBackNeedsNoFurtherPlace) {
   SessionMgr::Instance().remote_limit_ = 1;
   Start();
   TestViewer before, back, other;
-  const std::string json = R"({"qlid":"ann@b.c","uuid":"v1"})";
+  const std::string json = R"({"qlid":"ann@b.c","uuid":"V1"})";
   ASSERT_EQ(Open(before, {.json = json}), AUTH_OK);
-  Introduce(before, "v1");
+  Introduce(before, "V1");
   EXPECT_EQ(Open(other, {.json = R"({"qlid":"ann@b.c","uuid":"v2"})"}), AUTH_LIMIT);
   ASSERT_EQ(Open(back, {.json = json}), AUTH_OK);
   EXPECT_TRUE(AllGone({&before}));
