@@ -1,5 +1,7 @@
 #include "presession/pre_session_channel.h"
 
+#include <system_error>
+
 #include "base/base_thread.h"
 #include "base/logger.h"
 #include "session/cmd_channel_receiver.h"
@@ -45,7 +47,7 @@ void PreSessionChannel::MakeSession(SessionCategory category, const Json& viewer
   session_->UpdateViewer([&info](ViewerInfo& viewer) { viewer = info; });
 }
 
-void PreSessionChannel::StartCommands() {
+void PreSessionChannel::StartCommands() try {
   command_thread_ = std::thread([this] {
     SetThreadName(tag_);
     const auto handle = [this](const CommandMsg& command) {
@@ -56,6 +58,9 @@ void PreSessionChannel::StartCommands() {
     ReadCommands(*commands_, kSilenceLimit, [this] { return stopped(); }, handle);
     Stop();
   });
+} catch (const std::system_error& error) {  // no thread to be had
+  LogError(LOG_QMF, "[{}] {}", tag_, error.what());
+  Stop();  // its end removes the session
 }
 
 void PreSessionChannel::End() {
