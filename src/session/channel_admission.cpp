@@ -14,7 +14,6 @@
 #include "session/auth_checksum.h"
 #include "session/capabilities.h"
 #include "session/permission_request.h"
-#include "sessiontable/session_mgr.h"
 
 namespace {
 
@@ -27,18 +26,6 @@ constexpr auto kLimitWait = 10s;
 constexpr auto kTranscriptLimit = 10s;
 
 std::string RequestText(const ZEPA_MSG& request) { return ReadAt(request, kJson).Text(); }
-
-/// Waits for a free place among the sessions of a kind.
-bool WaitForPlace(SessionMgr::Limit (SessionMgr::*reached)() const, const char* kind) {
-  const auto deadline = std::chrono::steady_clock::now() + kLimitWait;
-  while (true) {
-    const auto [full, limit] = (SessionMgr::Instance().*reached)();
-    if (!full) return true;
-    LogError(LOG_QMF, "[{}] {} session limit ({}) reached, waiting...", kTag, kind, limit);
-    if (std::chrono::steady_clock::now() > deadline) return false;
-    std::this_thread::sleep_for(1s);
-  }
-}
 
 void LogAllowed(const Json& viewer, bool rmm, const char* kind) {
   LogInfo(LOG_QMF, "[{}] {}Allow \"{}\" for {} session", kTag, rmm ? "[RMM] " : "",
@@ -75,7 +62,23 @@ int ChannelAdmission::DecideChat(const ZEPA_MSG& request, Json* viewer, bool* rm
   }
   *viewer = *json;
   LogAllowed(*viewer, *rmm, "chat");
-  return WaitForPlace(&SessionMgr::ChatLimitReached, "Chat") ? AUTH_OK : AUTH_LIMIT;
+  return AUTH_OK;
+}
+
+ChannelAdmission::ChannelPtr ChannelAdmission::TakePlace(SessionMgr::Limit (SessionMgr::*reached)()
+                                                             const,
+                                                         const char* kind,
+                                                         const std::function<ChannelPtr()>& make) {
+  const auto deadline = std::chrono::steady_clock::now() + kLimitWait;
+  while (true) {
+    std::unique_lock lock(places_mutex_);
+    const auto [full, limit] = (SessionMgr::Instance().*reached)();
+    if (!full) return make();
+    lock.unlock();
+    LogError(LOG_QMF, "[{}] {} session limit ({}) reached, waiting...", kTag, kind, limit);
+    if (std::chrono::steady_clock::now() > deadline) return nullptr;
+    std::this_thread::sleep_for(1s);
+  }
 }
 
 int ChannelAdmission::AuthChatSession(const StreamPtr& stream, const ZEPA_MSG& request) {
@@ -85,11 +88,15 @@ int ChannelAdmission::AuthChatSession(const StreamPtr& stream, const ZEPA_MSG& r
   }
   Json viewer;
   bool rmm = false;
-  const int result = DecideChat(request, &viewer, &rmm);
+  int result = DecideChat(request, &viewer, &rmm);
+  ChannelPtr chat;
+  if (result == AUTH_OK) {
+    chat = TakePlace(&SessionMgr::ChatLimitReached, "Chat",
+                     [&] { return channels_->CreateChat(stream, viewer, rmm); });
+    if (!chat) result = AUTH_LIMIT;
+  }
   SendChannelAck(stream, ACK_CHAT_SESSION, result);
-  if (result != AUTH_OK) return result;
-  const auto chat = channels_->CreateChat(stream, viewer, rmm);
-  return chat && chat->session() ? RunChat(*chat) : AUTH_REFUSED;
+  return chat ? RunChat(*chat) : result;
 }
 
 int ChannelAdmission::RunChat(PreSessionChannels::Channel& chat) {
@@ -109,9 +116,8 @@ int ChannelAdmission::RunChat(PreSessionChannels::Channel& chat) {
   return AUTH_OK;
 }
 
-std::unique_ptr<PreSessionChannels::Channel> ChannelAdmission::AdmitFile(const StreamPtr& stream,
-                                                                         const ZEPA_MSG& request,
-                                                                         int* result) {
+ChannelAdmission::ChannelPtr ChannelAdmission::AdmitFile(const StreamPtr& stream,
+                                                         const ZEPA_MSG& request, int* result) {
   *result = AUTH_ACCOUNT_REFUSED;
   bool rmm = false;
   if (!CheckProof(request, &rmm) || !channels_) return nullptr;
@@ -121,12 +127,9 @@ std::unique_ptr<PreSessionChannels::Channel> ChannelAdmission::AdmitFile(const S
     return nullptr;
   }
   LogAllowed(*viewer, rmm, "file");
-  if (!WaitForPlace(&SessionMgr::FileLimitReached, "File")) return nullptr;
-  auto channel = channels_->CreateFile(stream, *viewer, rmm);
-  if (!channel || !channel->session()) {
-    LogError(LOG_QMF, "[{}] Failed to init file session", kTag);
-    return nullptr;
-  }
+  auto channel = TakePlace(&SessionMgr::FileLimitReached, "File",
+                           [&] { return channels_->CreateFile(stream, *viewer, rmm); });
+  if (!channel) return nullptr;
   const ViewerInfo::Account account = channel->session()->viewer().account;
   if (account.password.empty()) {
     *result = AUTH_NO_PASSWORD;

@@ -2,11 +2,13 @@
 
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
 
 #include "session/admission_ack.h"
 #include "session/controller_links.h"
 #include "session/desktop_programs.h"
+#include "sessiontable/session_mgr.h"
 
 /// Lets viewers in who want a chat, files or USB devices and no remote session.
 ///
@@ -35,17 +37,23 @@ class ChannelAdmission {
   int AuthUsbOp(const StreamPtr& stream, const ZEPA_MSG& request);
 
  private:
+  using ChannelPtr = std::unique_ptr<PreSessionChannels::Channel>;
+
   bool CheckProof(const ZEPA_MSG& request, bool* rmm) const;
   int DecideChat(const ZEPA_MSG& request, Json* viewer, bool* rmm) const;
+  /// Makes a channel, and so its session, once there is a free place among those of its kind. Null
+  /// when there is none in time.
+  ChannelPtr TakePlace(SessionMgr::Limit (SessionMgr::*reached)() const, const char* kind,
+                       const std::function<ChannelPtr()>& make);
   int RunChat(PreSessionChannels::Channel& channel);
-  std::unique_ptr<PreSessionChannels::Channel> AdmitFile(const StreamPtr& stream,
-                                                         const ZEPA_MSG& request, int* result);
+  ChannelPtr AdmitFile(const StreamPtr& stream, const ZEPA_MSG& request, int* result);
   int Attach(const StreamPtr& stream, AckType type, bool admit, int64_t id, bool of_remote_session);
 
   const std::shared_ptr<ControllerLinks> links_;
   const std::shared_ptr<PreSessionChannels> channels_;
   const std::shared_ptr<DesktopPrograms> desktop_;
   const FindRemoteSession find_remote_;
+  std::mutex places_mutex_;  // held from finding a free place to taking it
 };
 
 /// Compares two secrets in constant time. An empty one equals nothing.

@@ -19,7 +19,10 @@ class TestChannels : public PreSessionChannels {
       if (session_) SessionMgr::Instance().DeleteSession(session_->handle());
     }
     std::shared_ptr<Session> session() override { return session_; }
-    void Run() override { diary_.Add("run"); }
+    void Run() override {
+      diary_.Add("run");
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
 
    private:
     Diary& diary_;
@@ -36,6 +39,7 @@ class TestChannels : public PreSessionChannels {
     return std::make_unique<TestChannel>(diary_, session);
   }
   std::unique_ptr<Channel> CreateChat(const Stream&, const Json& viewer, bool) override {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // others may come meanwhile
     return Create(SESSION_CHAT, viewer);
   }
   std::unique_ptr<Channel> CreateFile(const Stream&, const Json& viewer, bool) override {
@@ -106,6 +110,17 @@ TEST_F(ChannelAdmissionTest, ChatsWithTheDesktopUser) {
   EXPECT_EQ(diary_.Take(), "run end");
   EXPECT_EQ(window.Receive().text, std::string("4294967297\0Ann\0\0", 16) + '\0');
   EXPECT_EQ(back_end_->Reports(PROGRESS_STOP), 1);
+}
+
+TEST_F(ChannelAdmissionTest, OnePlaceIsForOneOfThoseWhoComeTogether) {
+  ControllerSetup setup;
+  setup.channels = std::make_shared<TestChannels>(diary_);
+  Start(setup);
+  TestProgram window(PIPE_CHAT);
+  std::thread other([this] { Ask(&ChannelAdmission::AuthChatSession, kAnn); });
+  EXPECT_EQ(Ask(&ChannelAdmission::AuthChatSession, kAnn), "(28)0 {}");
+  other.join();
+  EXPECT_EQ(diary_.Take(), "run end run end");
 }
 
 TEST_F(ChannelAdmissionTest, FilesNeedAnAccountOfTheComputer) {

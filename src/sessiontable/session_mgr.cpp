@@ -103,13 +103,18 @@ uint64_t SessionMgr::Count(SessionKind kind) const {
   return count;
 }
 
+SessionMgr::Limit SessionMgr::Compare(SessionKind kind, uint32_t limit,
+                                      const Session* replaced) const {
+  const SessionList all = Sessions();
+  const auto admitted = std::count_if(all.begin(), all.end(), [=](const auto& session) {
+    return session->admitted() && KindOf(session->category()) == kind && session.get() != replaced;
+  });
+  return {closed_ || admitted >= limit, limit};
+}
+
 bool SessionMgr::AdmitRemoteSession(Session& session, const Session* replaced) {
   std::lock_guard lock(admission_mutex_);
-  const SessionList all = Sessions();
-  const auto admitted = std::count_if(all.begin(), all.end(), [replaced](const auto& other) {
-    return other->admitted() && other->IsRemoteSession() && other.get() != replaced;
-  });
-  if (closed_ || admitted >= remote_limit_) return false;
+  if (Compare(SessionKind::Remote, remote_limit_, replaced).first) return false;
   session.SetAdmitted(true);
   return true;
 }

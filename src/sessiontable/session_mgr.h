@@ -20,8 +20,9 @@
 /// The table of all sessions that the back end knows, each under a handle that is never 0 and
 /// not given again while the session is here.
 ///
-/// A session counts, for the limits and for "in use", once it is admitted and started. Handle
-/// and id 0 mean "no session" everywhere. Never destroyed.
+/// A session counts as "in use" once it is admitted and started; for the limits it counts from its
+/// admission, since some viewers put the start off for ever. Handle and id 0 mean "no session"
+/// everywhere. Never destroyed.
 class SessionMgr {
  public:
   static SessionMgr& Instance();
@@ -59,9 +60,8 @@ class SessionMgr {
   Limit FileLimitReached() const { return Compare(SessionKind::File, file_limit_); }
   Limit ComponentLimitReached() const { return Compare(SessionKind::Component, component_limit_); }
 
-  /// Marks a remote session as admitted, unless that would be one too many. Other admitted ones
-  /// count here before they start, which some viewers put off for ever; `replaced`, if any, makes
-  /// room.
+  /// Marks a remote session as admitted, unless that would be one too many. `replaced`, if any,
+  /// makes room.
   bool AdmitRemoteSession(Session& session, const Session* replaced = nullptr);
 
   /// Of the started remote sessions, in the order of their handles.
@@ -92,9 +92,7 @@ class SessionMgr {
   SessionList Sessions() const;
   std::shared_ptr<Session> Find(const std::function<bool(const Session&)>& wanted) const;
   uint64_t Count(SessionKind kind) const;
-  Limit Compare(SessionKind kind, uint32_t limit) const {
-    return {closed_ || Count(kind) >= limit, limit};
-  }
+  Limit Compare(SessionKind kind, uint32_t limit, const Session* replaced = nullptr) const;
 
   mutable std::mutex mutex_;  // guards what follows; no session is called or released under it
   std::map<uint32_t, std::shared_ptr<Session>> sessions_;

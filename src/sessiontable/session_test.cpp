@@ -243,12 +243,14 @@ TEST_F(SessionTest, ObeysTheBackEnd) {
 
 TEST_F(SessionTest, FindsAndCounts) {
   EXPECT_TRUE(table_.RemoteLimitReached().first);  // no policy yet
-  table_.remote_limit_ = 1;
-  auto first = Create(), second = Create();
-  EXPECT_NE(first->handle(), second->handle());
+  table_.remote_limit_ = 2;
+  auto first = Create();
   EXPECT_FALSE(table_.RemoteLimitReached().first);
-  first->SetStarted(true);
+  auto second = Create();
+  EXPECT_NE(first->handle(), second->handle());
   EXPECT_TRUE(table_.RemoteLimitReached().first);
+  EXPECT_EQ(table_.CountActiveSessions(), 0u);
+  first->SetStarted(true);
   EXPECT_EQ(table_.CountActiveSessions(), 1u);
   EXPECT_EQ(table_.FindSessionById(4711), first);
   EXPECT_EQ(table_.FindSessionById(0), nullptr);  // the id of the second
