@@ -40,7 +40,6 @@ PreSessionFile::PreSessionFile(const Stream& connection, const Json& viewer, boo
                         else
                           answer(channel, json, std::move(data));
                       },
-                  .started = nullptr,
                   .finished =
                       [](int64_t session_id, const FileTransferRecord& record) {
                         SessionMgr::Instance().ReportFileTransfer(session_id, record);

@@ -39,7 +39,6 @@ class CRemoteFTCHandler : public SessionTransfers {
                           if (const auto live = channels.lock())
                             live->SendFTCData(channel, json, std::move(data));
                         },
-                    .started = std::move(events.started),
                     .finished = std::move(events.finished),
                     .desktop_upload = std::move(events.upload)}),
         requests_(std::make_shared<CCloudFileStreamHandler>(

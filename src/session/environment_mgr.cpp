@@ -268,8 +268,6 @@ void CEnvironmentMgr::HandleEvent(const ObjEvent* event) {
     case EVENT_ITEM_RECEIVED:
       if (event->data) OnItemReceived(reinterpret_cast<const char*>(event->data));
       return;
-    case EVENT_FILE_ACTIVITY:
-      return services_.idle->MarkFileTransfer(handle(), event->flag != 0);
     case EVENT_SEND_STATUS:
       return SendStatus();
     case EVENT_RELEASE_CLIPBOARD:

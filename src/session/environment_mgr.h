@@ -134,7 +134,6 @@ class CEnvironmentMgr : public CBaseObj {
   void MakeTransfers();
   void OnFileStreamRequest(const std::string& json);
   void OnNewSession(const Json& request);
-  void OnFileTransferStatus(int64_t session_id, const FileTransferRecord& record);
 
   const std::shared_ptr<BoostAsio> pool_;
   const std::shared_ptr<CEnvData> env_;

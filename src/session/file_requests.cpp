@@ -21,10 +21,9 @@ void CEnvironmentMgr::MakeTransfers() {
   transfers_ =
       make(Context(), file_stream_,
            {.request = [this](const std::string& json) { OnFileStreamRequest(json); },
-            .started = [this] { services_.idle->MarkFileTransfer(handle(), true); },
             .finished =
-                [this](int64_t session_id, const FileTransferRecord& record) {
-                  OnFileTransferStatus(session_id, record);
+                [](int64_t session_id, const FileTransferRecord& record) {
+                  SessionMgr::Instance().ReportFileTransfer(session_id, record);
                 },
             .upload =
                 [this](const std::string& file_id, uint64_t size, const std::string& path) {
@@ -67,10 +66,7 @@ bool CEnvironmentMgr::AddRemoteFTCAction(int channel, const std::string& request
     LogError(LOG_OBJ, "[{}] {}", kTag, id == 0 ? "No session ID" : "No RemoteFTCHandler");
     return false;
   }
-  return transfers_->AddAction(id, channel, request, data, size);
-}
-
-void CEnvironmentMgr::OnFileTransferStatus(int64_t session_id, const FileTransferRecord& record) {
-  SessionMgr::Instance().ReportFileTransfer(session_id, record);
+  const bool known = transfers_->AddAction(id, channel, request, data, size);
   services_.idle->MarkFileTransfer(handle(), transfers_->busy());
+  return known;
 }

@@ -9,6 +9,7 @@ namespace {
 
 constexpr char kTag[] = "RemoteIdleMgr";
 constexpr auto kCheckPeriod = std::chrono::minutes(1);
+constexpr auto kLongestBlock = std::chrono::minutes(15);  // on a slow link
 constexpr const char* kSources[] = {"Input", "Data Channel", "File Transfer"};
 
 std::chrono::minutes ReadLimit() {
@@ -55,8 +56,9 @@ void RemoteIdleMgr::MarkFileTransfer(uint32_t session, bool active) {
   std::lock_guard lock(mutex_);
   auto found = viewers_.find(session);
   if (found == viewers_.end()) return;
-  found->second.transferring = active;
-  NoteActivity(FILE_TRANSFER, now_());
+  const Time now = now_();
+  found->second.transferring_until = active ? now + kLongestBlock : now;
+  NoteActivity(FILE_TRANSFER, now);
 }
 
 void RemoteIdleMgr::NoteActivity(Source source, Time time) {
@@ -67,7 +69,7 @@ void RemoteIdleMgr::UpdateLastActivity() {
   for (const auto& [session, viewer] : viewers_) {
     if (viewer.input) NoteActivity(INPUT, viewer.input->last_input());
     if (viewer.data) NoteActivity(DATA_CHANNEL, viewer.data->last_receive());
-    if (viewer.transferring) NoteActivity(FILE_TRANSFER, now_());
+    NoteActivity(FILE_TRANSFER, std::min(now_(), viewer.transferring_until));
   }
 }
 

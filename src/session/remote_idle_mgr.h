@@ -13,7 +13,8 @@
 #include "session/session_parts.h"
 
 /// Ends all remote sessions when no viewer has done anything for "IdleSessionTimeout" minutes
-/// (0: never). Input, received items and running file transfers count, those of any session.
+/// (0: never). Input, received items and running file transfers count, those of any session; but
+/// not a transfer that its viewer has left unfinished.
 ///
 /// It looks once a minute while there are sessions. One object serves the whole service; any
 /// thread may use it.
@@ -30,7 +31,7 @@ class RemoteIdleMgr : public std::enable_shared_from_this<RemoteIdleMgr> {
   void AddSession(uint32_t session, std::shared_ptr<SessionDataChannel> data,
                   std::shared_ptr<SessionInput> input);
   void DelSession(uint32_t session);
-  /// The beginning and the end of a transfer count as well.
+  /// The viewer has asked for a part of a file. `active`: a transfer is unfinished.
   void MarkFileTransfer(uint32_t session, bool active);
 
   /// One look at the clock: false when there is nothing to look for any more.
@@ -41,7 +42,7 @@ class RemoteIdleMgr : public std::enable_shared_from_this<RemoteIdleMgr> {
   struct Viewer {
     std::shared_ptr<SessionDataChannel> data;
     std::shared_ptr<SessionInput> input;
-    bool transferring = false;
+    Time transferring_until = SessionPart::kNever;
   };
 
   void OnSettingsChanged();

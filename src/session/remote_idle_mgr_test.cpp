@@ -40,7 +40,7 @@ TEST_F(RemoteIdleMgrTest, EndsSessionsOnceNobodyIsActive) {
   now_ += 4min;
   EXPECT_TRUE(idle_->Check());
   idle_->MarkFileTransfer(2, true);
-  now_ += 20min;
+  now_ += 15min;
   EXPECT_TRUE(idle_->Check());
   idle_->MarkFileTransfer(2, false);
   now_ += 4min;
@@ -49,6 +49,11 @@ TEST_F(RemoteIdleMgrTest, EndsSessionsOnceNobodyIsActive) {
   now_ += 1min;
   EXPECT_FALSE(idle_->Check());
   EXPECT_EQ(ended_, 1);
+  idle_->MarkFileTransfer(2, true);  // and never goes on
+  now_ += 19min;
+  EXPECT_TRUE(idle_->Check());
+  now_ += 1min;
+  EXPECT_FALSE(idle_->Check());
 }
 
 TEST_F(RemoteIdleMgrTest, EachRoundOfSessionsHasItsOwnTime) {

@@ -21,7 +21,6 @@ enum SessionEvent : int32_t {
   EVENT_SEND_COMMAND = 22,  // data: CommandMsg
   EVENT_ITEM_RECEIVED = CDataCHReceiver::ITEM_ARRIVED,
   EVENT_FILE_ITEM_DONE = CDataCHReceiver::FILE_ITEM_DONE,
-  EVENT_FILE_ACTIVITY = 35,     // flag: a transfer runs
   EVENT_MONITOR_SWITCHED = 36,  // by another session
   EVENT_SEND_STATUS = 37,       // what the viewer shows of this host has changed
   EVENT_RELEASE_CLIPBOARD = 38,

@@ -100,7 +100,6 @@ class SessionTransfers : public SessionPart {
 /// What a SessionTransfers reports, on its own threads and until its Stop has returned.
 struct TransferEvents {
   std::function<void(const std::string& json)> request;
-  std::function<void()> started;
   std::function<void(int64_t session_id, const FileTransferRecord&)> finished;
   /// See SessionDragDrop::OnUpload.
   std::function<void(const std::string& file_id, uint64_t size, const std::string& path)> upload;

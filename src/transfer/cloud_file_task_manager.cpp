@@ -22,11 +22,10 @@ void CCloudFileTaskManager::AddAction(int64_t session_id, int channel, std::stri
   if (file_id.empty()) return LogError(LOG_QMF, "[{}] No fileID in request {}", kTag, name);
 
   if (name == "downloadFile") {
-    OnFileRequest(session_id, channel, *request, std::make_shared<CCloudFileTaskDownload>(),
-                  kDownload);
+    OnFileRequest(channel, *request, std::make_shared<CCloudFileTaskDownload>(), kDownload);
   } else if (name == "uploadFile") {
-    OnFileRequest(session_id, channel, *request,
-                  std::make_shared<CCloudFileTaskUpload>(links_.desktop_upload), kUpload);
+    OnFileRequest(channel, *request, std::make_shared<CCloudFileTaskUpload>(links_.desktop_upload),
+                  kUpload);
   } else if (name == "downloadBlock" || name == "uploadBlock") {
     if (const Task task = FindTask(file_id)) OnBlockRequest(*task, channel, *request, data);
   } else if (name == "closeFile" || name == "cancelFile") {
@@ -36,13 +35,11 @@ void CCloudFileTaskManager::AddAction(int64_t session_id, int channel, std::stri
   }
 }
 
-void CCloudFileTaskManager::OnFileRequest(int64_t session_id, int channel,
-                                          const FtcRequest& request, Task task, int direction) {
+void CCloudFileTaskManager::OnFileRequest(int channel, const FtcRequest& request, Task task,
+                                          int direction) {
   const std::string file_id = request.Text("fileID");
-  std::optional<FileTransferRecord> replaced;
   if (const Task old = TakeTask(file_id)) {  // the viewer starts anew
     std::lock_guard lock(old->mutex);
-    replaced = old->Describe(false);
     old->Discard();
   }
   const int control = transfer_control_;
@@ -63,10 +60,7 @@ void CCloudFileTaskManager::OnFileRequest(int64_t session_id, int channel,
       error.empty() ? task->FileResponse(allowed) : TransferErrorAnswer(request, error);
   lock.unlock();
   if (!allowed) NoteRefusal(file_id);
-  const bool started = allowed && error.empty();
-  if (started && links_.started) links_.started();
   if (!answer.empty()) links_.answer(channel, answer, {});
-  if (replaced && !started && links_.finished) links_.finished(session_id, *replaced);
 }
 
 void CCloudFileTaskManager::OnBlockRequest(CCloudFileTaskBase& task, int channel,

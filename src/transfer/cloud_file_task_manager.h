@@ -23,7 +23,6 @@ struct FileTransferLinks {
   std::function<std::optional<UserAccount>()> user;
   /// Sends a record on one of the viewer's file-transfer channels.
   std::function<void(int channel, const std::string& json, FileBlock data)> answer;
-  std::function<void()> started;
   std::function<void(int64_t session_id, const FileTransferRecord&)> finished;
   CCloudFileTaskUpload::DesktopUpload desktop_upload;
 };
@@ -52,8 +51,7 @@ class CCloudFileTaskManager {
  private:
   using Task = std::shared_ptr<CCloudFileTaskBase>;
 
-  void OnFileRequest(int64_t session_id, int channel, const FtcRequest& request, Task task,
-                     int direction);
+  void OnFileRequest(int channel, const FtcRequest& request, Task task, int direction);
   void OnBlockRequest(CCloudFileTaskBase& task, int channel, const FtcRequest& request,
                       std::span<const std::byte> data);
   void OnEndRequest(int64_t session_id, int channel, const FtcRequest& request);

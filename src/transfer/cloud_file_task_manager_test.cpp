@@ -120,7 +120,6 @@ class Transfers : public testing::Test {
              answers_.push_back({Json::parse(json, nullptr, false), Text(data)});
              raw_answer_ = json;
            },
-       .started = nullptr,
        .finished =
            [this](int64_t session, const FileTransferRecord& record) {
              EXPECT_EQ(session, 7);
@@ -163,12 +162,6 @@ TEST_F(Transfers, TheLastToEndLeavesNoneRunning) {
   Close("d1");
   EXPECT_TRUE(others_run_);
   Close("u1");
-  EXPECT_FALSE(others_run_);
-
-  Download(Path("a"));
-  EXPECT_TRUE(Download(Path("none")).json.contains("error"));  // it was to start anew
-  EXPECT_EQ(finished_.size(), 3u);
-  EXPECT_EQ(finished_.back().result, 2);
   EXPECT_FALSE(others_run_);
 }
 

@@ -75,7 +75,6 @@ class Host {
         transfers_({.user = [] { return UserAccount::Find(geteuid()); },
                     .answer = [this](int, const std::string& json,
                                      FileBlock data) { sender_.Push(json, std::move(data)); },
-                    .started = nullptr,
                     .finished = nullptr,
                     .desktop_upload = nullptr}),
         reader_([this] {
