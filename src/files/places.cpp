@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 
 #include "base/owned.h"
 #include "base/paths.h"
@@ -43,6 +44,22 @@ bool IsShown(const std::string& path, const UserAccount& user) {
          faccessat(AT_FDCWD, folder.c_str(), X_OK, AT_EACCESS) == 0;
 }
 
+bool IsRemovable(const std::string& device) {
+  const std::string disk = "/sys/class/block/" + device.substr(device.rfind('/') + 1);
+  char answer = '0';
+  for (const char* file : {"/removable", "/../removable"})  // of a partition: above it
+    if (std::ifstream(disk + file) >> answer) break;
+  return answer == '1';
+}
+
+/// Also that without touching what is mounted.
+const char* IconOf(const mntent& entry) {
+  const std::string type = entry.mnt_type, source = entry.mnt_fsname;
+  if (type == "iso9660" || type == "udf") return "media-optical";
+  if (source.starts_with("//") || source.find(":/") != source.npos) return "folder-remote";
+  return IsRemovable(source) ? "drive-removable-media" : "drive-harddisk";
+}
+
 }  // namespace
 
 std::vector<PlaceRecord> GetUserFolders(const UserAccount& user) {
@@ -59,8 +76,8 @@ std::vector<PlaceRecord> GetUserFolders(const UserAccount& user) {
 
 std::vector<PlaceRecord> GetVolumes(const UserAccount& user, const char* mount_table) {
   std::vector<PlaceRecord> volumes;
-  const auto add = [&](const std::string& name, const std::string& path) {
-    volumes.push_back({static_cast<uint32_t>(volumes.size()), name, path, {"drive-harddisk"}});
+  const auto add = [&](const std::string& name, const std::string& path, const char* icon) {
+    volumes.push_back({static_cast<uint32_t>(volumes.size()), name, path, {icon}});
   };
   const Owned<FILE, endmntent> table(setmntent(mount_table, "re"));
   std::array<char, 16384> buffer;
@@ -68,8 +85,8 @@ std::vector<PlaceRecord> GetVolumes(const UserAccount& user, const char* mount_t
   while (table && getmntent_r(table.get(), &entry, buffer.data(), buffer.size())) {
     const std::string path = entry.mnt_dir;
     if (strcmp(entry.mnt_type, "autofs") == 0) continue;  // where another one will be
-    if (IsShown(path, user)) add(path.substr(path.rfind('/') + 1), path);
+    if (IsShown(path, user)) add(path.substr(path.rfind('/') + 1), path, IconOf(entry));
   }
-  add("Filesystem root", "/");
+  add("Filesystem root", "/", "drive-harddisk");
   return volumes;
 }

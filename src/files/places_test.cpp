@@ -21,18 +21,21 @@ std::vector<std::pair<std::string, std::string>> Names(const std::vector<PlaceRe
 
 TEST(Places, VolumesOfTheUserAndTheRootFileSystem) {
   TestDir home;
-  for (const char* name : {"/USB Stick", "/.cache"})
+  for (const char* name : {"/USB Stick", "/.cache", "/nas"})
     std::filesystem::create_directory(home.path() + name);
   const std::string table = home.path() + "/mounts";
   std::ofstream(table) << "/dev/sda1 / ext4 rw 0 0\nproc /proc proc rw 0 0\n"
                        << "systemd-1 " << home.path() << "/USB\\040Stick autofs rw 0 0\n"
                        << "/dev/sdb1 " << home.path() << "/USB\\040Stick vfat rw 0 0\n"
+                       << "nas:/all " << home.path() << "/nas nfs4 rw 0 0\n"
                        << "portal " << home.path() << "/.cache fuse rw 0 0\n"
                        << "gone " << home.path() << "/gone/disk fuse rw 0 0\n";
   const auto volumes = GetVolumes({.name = "ann", .home = home.path()}, table.c_str());
-  EXPECT_THAT(Names(volumes), ElementsAre(Pair("USB Stick", home.path() + "/USB Stick"),
-                                          Pair("Filesystem root", "/")));
+  EXPECT_THAT(Names(volumes),
+              ElementsAre(Pair("USB Stick", home.path() + "/USB Stick"),
+                          Pair("nas", home.path() + "/nas"), Pair("Filesystem root", "/")));
   EXPECT_EQ(volumes[1].index, 1u);
+  EXPECT_THAT(volumes[1].icons, ElementsAre("folder-remote"));
 }
 
 TEST(Places, UserFoldersThatExist) {
