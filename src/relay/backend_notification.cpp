@@ -59,7 +59,7 @@ void BackendNotifications::Process(const std::string& text) {
       JsonToUInt64(JsonMember(JsonMember(commands, "policy_cmd"), "command_bitmap"));
   if (bitmap == 0 && JsonToString(JsonMember(*notification, "cmd")) != "update_policy") return;
   const int state = backend_->State();
-  if (state > BackendStates::PUT_SERVINFO) return backend_->DeliverPolicyUpdate(bitmap);
+  if (state > BackendStates::WAIT_LOGIN) return backend_->DeliverPolicyUpdate(bitmap);
   LogError(LOG_QMF, "[{}] BEMach not in WAIT_LOGOUT (state {}), restart!", kTag, state);
   EndProcess();
 }

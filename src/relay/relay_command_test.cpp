@@ -348,13 +348,13 @@ TEST_F(RelayCommandTest, PassesNotificationsOn) {
   EXPECT_EQ(backend->policies, (std::vector<uint64_t>{9, 0}));
   EXPECT_EQ(backend->actions[0], R"({"b":2})");
 
-  // An update while another is applied is no fault.
-  backend->state = BackendStates::UPDATE_POLICY;
+  // An update during a login, or while another is applied, is no fault.
+  backend->state = BackendStates::LOGIN;
   peer.Send(Notification(R"({"cmd":"update_policy","backend_cmd":{"commands":{"c":3}}})"));
   EXPECT_TRUE(backend->Wait([this] { return backend->policies.size() == 3; }));
   EXPECT_EQ(restarts, 0);
 
-  backend->state = BackendStates::LOGIN;
+  backend->state = BackendStates::WAIT_LOGIN;
   peer.Send(Notification(R"({"cmd":"update_policy"})"));
   const auto deadline = steady_clock::now() + 10s;
   while (restarts == 0 && steady_clock::now() < deadline) std::this_thread::sleep_for(5ms);
