@@ -229,6 +229,8 @@ class FileOrder {
     const uint32_t attempts = std::max(JsonToUInt(JsonMember(order_, "download_retry")), 1U);
     Transfer transfer;
     for (uint32_t i = 0; i < attempts && !ThreadInterrupted(); ++i) {
+      // What the last attempt left takes the room that this one needs.
+      if (ftruncate(file.get(), 0) != 0) return FILE_NOT_WRITTEN;
       struct statvfs system{};
       fstatvfs(folder.get(), &system);
       const uint64_t available = uint64_t{system.f_bavail} * system.f_frsize;
