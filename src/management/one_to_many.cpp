@@ -79,7 +79,7 @@ void OneToMany::CarryOut(const Json& commands) {
                 {"action_executable_linux", &OneToMany::ScriptOrExecutable}};
   for (const auto& order : orders) {
     const Json& value = JsonMember(commands, order.name);
-    if (!value.is_object() || ThreadInterrupted()) continue;
+    if (!value.is_object()) continue;
     LogInfo(LOG_QMF, "[{}] {}: {}", kTag, order.name, MaskSecrets(value.dump()));
     (this->*order.carry_out)(value);
   }
@@ -89,6 +89,7 @@ void OneToMany::ReportStatus(const Json& order) {
   std::string user;
   bool complete = false;
   const int accepted = CheckAccount(order, user, complete);
+  if (ThreadInterrupted()) return;  // the check was cut off and tells nothing
   const Json report =
       StatusUpdate("credential_check",
                    {{"check_session_id", JsonToString(JsonMember(order, "check_session_id"))},
@@ -130,16 +131,19 @@ bool OneToMany::Begin(const char* order_name, const Json& report, const Json& or
     ScheduleResult(report);
     return false;
   }
-  if (journal_.Begin(report, order)) return true;
+  // When the service is ending, the next one tells that nothing was done.
+  if (journal_.Begin(report, order)) return !ThreadInterrupted();
   LogInfo(LOG_QMF, "[{}] {}(): This order was already carried out", kTag, order_name);
   SendUnfinished();
   return false;
 }
 
 void OneToMany::Finish(const Json& report) {
-  if (ThreadInterrupted()) return;  // cut off: the journal has what is true
-  journal_.Update(report);
-  journal_.End(report, ScheduleResult(report));
+  // Of an order that was cut off only a success is sure: the program may have restarted the
+  // computer. For the rest the journal has what is true.
+  const bool cut_off = ThreadInterrupted();
+  if (!cut_off || JsonToInt(JsonMember(report, "result")) == 1) journal_.Update(report);
+  if (!cut_off) journal_.End(report, ScheduleResult(report));
 }
 
 void OneToMany::SendUnfinished() {
@@ -154,7 +158,8 @@ void OneToMany::SendUnfinished() {
   }
 }
 
-/// Sends the report of an order. False when no answer came, so that it may be sent again.
+/// Sends the report of an order. False when it is to be sent again: without an answer, or after the
+/// next login.
 bool OneToMany::ScheduleResult(Json report) {
   report["schedule"] = FormatTime("%F %T %z", true, time(nullptr));
   LogDebug(LOG_QMF, "[{}] ScheduleResult(): {}", kTag, report.dump());
@@ -164,7 +169,7 @@ bool OneToMany::ScheduleResult(Json report) {
   if (call.Result() != kBackendSuccess)
     LogError(LOG_QMF, "[{}] schedule_result failed, http_status_code = {}, api_result = {}", kTag,
              call.http_status, call.Result());
-  return call.Answered();
+  return call.Answered() && call.Result() != kBackendLoginExpired;
 }
 
 void OneToMany::Confirm(const Json& policy) {

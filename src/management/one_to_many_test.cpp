@@ -2,7 +2,9 @@
 
 #include <sys/stat.h>
 
+#include "base/job_threads.h"
 #include "base/logger.h"
+#include "base/test_eventually.h"
 #include "management/testing/order_fixture.h"
 
 namespace {
@@ -172,6 +174,30 @@ TEST_F(OneToManyTest, AnOrderCutOffByARestartIsReportedAndNotRepeated) {
   struct stat journal{};
   ASSERT_EQ(stat((directory_ / "orders").c_str(), &journal), 0);
   EXPECT_EQ(journal.st_mode & 0777, 0600u);
+}
+
+TEST_F(OneToManyTest, TellsThatAProgramSucceededWhichEndedTheService) {
+  const std::string script = "echo done";
+  Serve({{"a.sh", script}});
+  JobThreads jobs("orders");
+  OneToMany service([&jobs](auto job) { jobs.Start(job); }, [] { return "T2:token"; },
+                    directory_ / "orders");
+  service.HandleAction({{"action_executable_linux", Script("3", script)}});  // no "upload_log"
+  ASSERT_TRUE(Eventually([this] {
+    return Content(directory_ / "log").find("Uploading log file") != std::string::npos;
+  }));
+  EXPECT_TRUE(jobs.Stop());
+  EXPECT_TRUE(Reports().empty());
+
+  Restart();
+  Answer({{"*", {{"body", R"({"result":41406})"}}}});  // the login has expired
+  service_->ReportUnfinished();
+  EXPECT_EQ(Reports().size(), 1u);
+  Serve({});
+  service_->ReportUnfinished();
+  const auto reports = Reports();
+  ASSERT_EQ(reports.size(), 1u);
+  EXPECT_EQ(reports[0]["result"], 1);
 }
 
 TEST_F(OneToManyTest, ConfirmsSchedulesOneByOne) {
