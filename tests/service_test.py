@@ -409,6 +409,7 @@ class OnDemandEdition(ServiceTest):
         start_bus(self.processes, bus, "session")
         for path in (runtime, self.dir, self.dir / "config", self.dir / "config/global.conf"):
             os.chown(path, USER, USER)
+        log_in("c1", OTHER_USER, "wayland", session_class="greeter")  # he works over the network
         service = self.spawn(str(self.dir / "QMFeatureKIV"), user=USER, group=USER, cwd=self.dir,
                              env={"PATH": os.environ["PATH"], "XDG_RUNTIME_DIR": str(runtime),
                                   "DBUS_SESSION_BUS_ADDRESS": f"unix:path={bus}"})
@@ -419,6 +420,7 @@ class OnDemandEdition(ServiceTest):
         gui.sendall(struct.pack("<II", HELLO, 0))
         self.assertEqual(gui.recv(8, socket.MSG_WAITALL), struct.pack("<II", HELLO, 0))
         self.assertRaises(ConnectionRefusedError, connect, "QMAgent.sock")
+        self.assertRegex(self.log(), rf"type = , class = , user = \w+ \({USER}\)")
 
         (self.dir / "close").touch()
         self.assertEqual(service.wait(15), 0, self.log())

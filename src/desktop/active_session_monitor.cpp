@@ -29,7 +29,15 @@ ActiveSessionMonitor& ActiveSessionMonitor::Instance() {
 ActiveSessionMonitor::ActiveSessionMonitor() {
   std::lock_guard lock(mutex_);
   uint32_t uid = 0;
-  if (FindActiveSession(&uid, &session_)) {
+  bool found = FindActiveSession(&uid, &session_);
+  // On demand it is the desktop of who started us. He may sit elsewhere, while another user or the
+  // login screen has the seat.
+  if (geteuid() != 0 && (!found || uid != geteuid())) {
+    uid = geteuid();
+    session_ = FindSessionOf(uid);
+    found = true;
+  }
+  if (found) {
     uid_ = uid;
     SetupSessionEnv();
   }

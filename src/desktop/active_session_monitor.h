@@ -24,7 +24,8 @@ namespace Systemd {
 /// While a display is reachable, DISPLAY and XAUTHORITY of this process name it.
 ///
 /// Running as root it looks once a second; otherwise the record is filled once, on first
-/// use. Never destroyed; ServiceProcess calls Start, Stop and Join.
+/// use, and tells of this process's own user. Never destroyed; ServiceProcess calls Start, Stop and
+/// Join.
 class ActiveSessionMonitor : public boost::signals2::signal<void(unsigned int, unsigned int)> {
  public:
   /// One report of the idle state to the back end.

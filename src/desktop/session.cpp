@@ -119,4 +119,14 @@ bool FindActiveSession(uint32_t* uid, Session* session) {
   return false;
 }
 
+Session FindSessionOf(uint32_t uid) {
+  Session session;
+  FillUser(uid, &session);
+  char* id = nullptr;
+  if (sd_uid_get_display(uid, &id) < 0 || !id) return session;
+  Allocated<char> owner(id);
+  GetSessionInfo(id, &session);
+  return session;
+}
+
 }  // namespace Systemd

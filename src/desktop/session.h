@@ -45,4 +45,7 @@ void GetSessionInfo(const std::string& id, Session* session);
 /// one the reason is logged, once until it changes.
 bool FindActiveSession(uint32_t* uid, Session* session);
 
+/// A user's graphical session, on a seat or not; only his account when logind knows of none.
+Session FindSessionOf(uint32_t uid);
+
 }  // namespace Systemd
