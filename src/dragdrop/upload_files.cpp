@@ -154,7 +154,6 @@ void UploadFiles::Open(Entry entry) {
   Node& node = nodes_[entry];
   if (!std::exchange(node.failed, false)) return;
   node.requested = false;
-  node.written.Clear();
 }
 
 void UploadFiles::BeginRead(Entry entry, bool copies) {
@@ -197,9 +196,10 @@ void UploadFiles::BindUpload(const std::string& id, uint64_t size, const std::st
   node.upload_id = id;
   node.upload = ++uploads_;
   // Programs know the size that was announced, and would take a part for the whole.
-  node.failed = size != node.info.size;
-  if (node.failed)
-    LogError(LOG_QMF, "[{}] {} has {} bytes in place of {}", kTag, name, size, node.info.size);
+  node.failed = false;
+  if (size == node.info.size) return;
+  node.Fail();
+  LogError(LOG_QMF, "[{}] {} has {} bytes in place of {}", kTag, name, size, node.info.size);
 }
 
 std::optional<UploadFiles::Entry> UploadFiles::FindPath(const std::string& path) const {
@@ -232,7 +232,7 @@ int UploadFiles::Write(Entry entry, uint64_t offset, const void* data, size_t si
     if (put <= 0) {
       const int error = put < 0 ? errno : EIO;
       LogError(LOG_QMF, "[{}] {} cannot be stored: {}", kTag, node.info.name, ErrnoToString(error));
-      node.failed = true;
+      node.Fail();
       return error;
     }
     done += static_cast<size_t>(put);
@@ -245,7 +245,7 @@ int UploadFiles::Write(Entry entry, uint64_t offset, const void* data, size_t si
 void UploadFiles::EndUpload(const Upload& upload) {
   std::lock_guard lock(mutex_);
   Node& node = nodes_[upload.entry];
-  if (node.upload == upload.number && !node.written.Cover(0, node.info.size)) node.failed = true;
+  if (node.upload == upload.number && !node.written.Cover(0, node.info.size)) node.Fail();
 }
 
 void UploadFiles::Extend() {

@@ -96,6 +96,13 @@ class UploadFiles {
     bool requested = false;
     bool failed = false;
     bool read_to_end = false;
+
+    /// Nobody gets what has arrived, and the disk may be full.
+    void Fail() {
+      failed = true;
+      content.reset();
+      written.Clear();
+    }
   };
 
   // Called with mutex_ held.
