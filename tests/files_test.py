@@ -9,6 +9,7 @@ import shutil
 import struct
 import subprocess
 import sys
+import time
 import unittest
 
 from machine import Desktop, enter_namespaces, hanging_disk, log_in, wait_for
@@ -177,6 +178,24 @@ class FilesTest(unittest.TestCase):
         link.close()
         self.assertTrue(channel.link.wait_closed())
         self.assertNotIn(Desktop.PASSWORD, self.host.log() + self.host.log("qms"))
+
+    def test_the_service_ends_during_a_file_session(self):
+        backend = self.cloud.backend
+        usual = backend.answers["POST /session"]
+        self.addCleanup(self.scene.start)
+        self.addCleanup(backend.answers.update, {"POST /session": usual})
+        _, result, _ = self.open_channel("file", 29, osAcct="ann", osPwd=Desktop.PASSWORD)
+        self.assertEqual(result, 0)
+        answered = []
+
+        def slow(request):
+            time.sleep(2)
+            answered.append(request.query["progress"])
+            return usual(request)
+
+        backend.answers["POST /session"] = slow
+        self.host.stop()
+        self.assertEqual(answered, ["2"])  # the back end knows that it is over
 
     def test_a_chat(self):
         window = self.desktop.spawn("/usr/bin/python3", "-", stdin=open(

@@ -65,9 +65,8 @@ int ChannelAdmission::DecideChat(const ZEPA_MSG& request, Json* viewer, bool* rm
   return AUTH_OK;
 }
 
-ChannelAdmission::ChannelPtr ChannelAdmission::TakePlace(SessionMgr::Limit (SessionMgr::*reached)()
-                                                             const,
-                                                         const char* kind,
+ChannelAdmission::ChannelPtr ChannelAdmission::TakePlace(const StreamPtr& stream,
+                                                         LimitReached reached, const char* kind,
                                                          const std::function<ChannelPtr()>& make) {
   const auto deadline = std::chrono::steady_clock::now() + kLimitWait;
   while (true) {
@@ -76,7 +75,7 @@ ChannelAdmission::ChannelPtr ChannelAdmission::TakePlace(SessionMgr::Limit (Sess
     if (!full) return make();
     lock.unlock();
     LogError(LOG_QMF, "[{}] {} session limit ({}) reached, waiting...", kTag, kind, limit);
-    if (std::chrono::steady_clock::now() > deadline) return nullptr;
+    if (!stream->connected() || std::chrono::steady_clock::now() > deadline) return nullptr;
     std::this_thread::sleep_for(1s);
   }
 }
@@ -91,7 +90,7 @@ int ChannelAdmission::AuthChatSession(const StreamPtr& stream, const ZEPA_MSG& r
   int result = DecideChat(request, &viewer, &rmm);
   ChannelPtr chat;
   if (result == AUTH_OK) {
-    chat = TakePlace(&SessionMgr::ChatLimitReached, "Chat",
+    chat = TakePlace(stream, &SessionMgr::ChatLimitReached, "Chat",
                      [&] { return channels_->CreateChat(stream, viewer, rmm); });
     if (!chat) result = AUTH_LIMIT;
   }
@@ -127,7 +126,7 @@ ChannelAdmission::ChannelPtr ChannelAdmission::AdmitFile(const StreamPtr& stream
     return nullptr;
   }
   LogAllowed(*viewer, rmm, "file");
-  auto channel = TakePlace(&SessionMgr::FileLimitReached, "File",
+  auto channel = TakePlace(stream, &SessionMgr::FileLimitReached, "File",
                            [&] { return channels_->CreateFile(stream, *viewer, rmm); });
   if (!channel) return nullptr;
   const ViewerInfo::Account account = channel->session()->viewer().account;

@@ -38,12 +38,13 @@ class ChannelAdmission {
 
  private:
   using ChannelPtr = std::unique_ptr<PreSessionChannels::Channel>;
+  using LimitReached = SessionMgr::Limit (SessionMgr::*)() const;
 
   bool CheckProof(const ZEPA_MSG& request, bool* rmm) const;
   int DecideChat(const ZEPA_MSG& request, Json* viewer, bool* rmm) const;
   /// Makes a channel, and so its session, once there is a free place among those of its kind. Null
   /// when there is none in time.
-  ChannelPtr TakePlace(SessionMgr::Limit (SessionMgr::*reached)() const, const char* kind,
+  ChannelPtr TakePlace(const StreamPtr& stream, LimitReached reached, const char* kind,
                        const std::function<ChannelPtr()>& make);
   int RunChat(PreSessionChannels::Channel& channel);
   ChannelPtr AdmitFile(const StreamPtr& stream, const ZEPA_MSG& request, int* result);

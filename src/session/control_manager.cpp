@@ -101,8 +101,9 @@ bool CControlManager::Stop() {
   DisconnectAll(DISCONNECT_SHUTDOWN);
   const auto deadline = std::chrono::steady_clock::now() + kStopLimit;
   std::unique_lock lock(mutex_);
-  const bool ended = ended_.wait_until(lock, deadline, [this] { return ending_sessions_ == 0; });
+  bool ended = ended_.wait_until(lock, deadline, [this] { return ending_sessions_ == 0; });
   lock.unlock();
+  if (door_) ended &= door_->WaitUntilEmpty(deadline);
   return log_upload_.Stop(kUploadStopLimit) && ended && !left_behind_;
 }
 

@@ -22,6 +22,8 @@
 #include "session/rmm_password.h"
 #include "session/session_parts.h"
 
+class ControllerDoor;
+
 /// The parts that session control works with. Those left empty do not exist.
 struct ControllerSetup {
   std::shared_ptr<ControllerLinks> links;
@@ -131,7 +133,7 @@ class CControlManager : public CBaseObj, public ViewerSessions, public RunningSe
   LogUpload log_upload_;
   const std::shared_ptr<RmmPassword> rmm_password_;
   const std::shared_ptr<RemoteIdleMgr> idle_;
-  std::shared_ptr<SessionAdmission> door_;  // as the relay's channels know this object
+  std::shared_ptr<ControllerDoor> door_;  // as the relay's channels know this object
 
   std::atomic<bool> stopping_ = false;
   std::atomic<bool> left_behind_ = false;

@@ -7,8 +7,31 @@
 
 // The door
 
-void ControllerDoor::AuthCommand(const Stream& stream, const std::shared_ptr<ZEPA_MSG>& message) {
+std::shared_ptr<CControlManager> ControllerDoor::Enter() {
+  std::lock_guard lock(mutex_);
   auto controller = controller_->lock();
+  if (!controller) return nullptr;
+  ++calls_;
+  auto* const address = controller.get();
+  return {address, [this, controller = std::move(controller)](CControlManager*) mutable {
+            controller.reset();
+            Leave();
+          }};
+}
+
+void ControllerDoor::Leave() {
+  std::lock_guard lock(mutex_);
+  --calls_;
+  left_.notify_all();
+}
+
+bool ControllerDoor::WaitUntilEmpty(std::chrono::steady_clock::time_point deadline) {
+  std::unique_lock lock(mutex_);
+  return left_.wait_until(lock, deadline, [this] { return calls_ == 0; });
+}
+
+void ControllerDoor::AuthCommand(const Stream& stream, const std::shared_ptr<ZEPA_MSG>& message) {
+  auto controller = Enter();
   if (!controller) return;
   const auto start_component = [&controller](const std::string& request) {
     return controller->desktop().StartComponent(request);
@@ -17,32 +40,29 @@ void ControllerDoor::AuthCommand(const Stream& stream, const std::shared_ptr<ZEP
 }
 
 int ControllerDoor::AuthRemoteSession(const Stream& stream, ZEPA_MSG* message) {
-  auto controller = controller_->lock();
+  auto controller = Enter();
   return controller ? controller->admission().Admit(stream, *message) : AUTH_NOT_SERVED;
 }
 
 void ControllerDoor::RunRemoteSession(const Stream& stream, ZEPA_MSG*) {
-  if (auto controller = controller_->lock()) controller->RunRemoteSession(stream);
+  if (auto controller = Enter()) controller->RunRemoteSession(stream);
 }
 
 void ControllerDoor::AuthChatSession(const Stream& stream, ZEPA_MSG* message) {
-  if (auto controller = controller_->lock())
-    controller->channel_admission().AuthChatSession(stream, *message);
+  if (auto controller = Enter()) controller->channel_admission().AuthChatSession(stream, *message);
 }
 
 void ControllerDoor::AuthFileSession(const Stream& stream, ZEPA_MSG* message) {
-  if (auto controller = controller_->lock())
-    controller->channel_admission().AuthFileSession(stream, *message);
+  if (auto controller = Enter()) controller->channel_admission().AuthFileSession(stream, *message);
 }
 
 void ControllerDoor::AuthFileTransferChannel(const Stream& stream, ZEPA_MSG* message) {
-  if (auto controller = controller_->lock())
+  if (auto controller = Enter())
     controller->channel_admission().AuthFileTransferChannel(stream, *message);
 }
 
 void ControllerDoor::AuthUsbOp(const Stream& stream, ZEPA_MSG* message) {
-  if (auto controller = controller_->lock())
-    controller->channel_admission().AuthUsbOp(stream, *message);
+  if (auto controller = Enter()) controller->channel_admission().AuthUsbOp(stream, *message);
 }
 
 // The session table

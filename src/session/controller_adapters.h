@@ -1,6 +1,9 @@
 #pragma once
 
+#include <chrono>
+#include <condition_variable>
 #include <memory>
+#include <mutex>
 
 #include "relay/session_admission.h"
 #include "session/controller_links.h"
@@ -22,8 +25,18 @@ class ControllerDoor : public SessionAdmission {
   void AuthFileTransferChannel(const Stream& stream, ZEPA_MSG* message) override;
   void AuthUsbOp(const Stream& stream, ZEPA_MSG* message) override;
 
+  /// Waits until all these calls have returned; false when the time runs out.
+  bool WaitUntilEmpty(std::chrono::steady_clock::time_point deadline);
+
  private:
+  /// The controller for one call. Null when it has gone.
+  std::shared_ptr<CControlManager> Enter();
+  void Leave();
+
   const WeakController controller_;
+  std::mutex mutex_;  // guards calls_
+  int calls_ = 0;
+  std::condition_variable left_;
 };
 
 /// As the session table knows it: the service gives one to SessionMgr::SetLinks.
