@@ -55,7 +55,7 @@ class UsbTest(unittest.TestCase):
         send_record(link, {"request": request, "hardwareID": device}, data)
         return recv_record(link)
 
-    def test_a_device_is_used_until_its_program_dies(self):
+    def test_a_device_comes_back_after_its_program_died(self):
         self.assertNotIn("remoteUSB", self.open().details)
         program = self.host.dir / "QMUsb"
         shutil.copy(PEERS / "usb_program.py", program)
@@ -77,7 +77,7 @@ class UsbTest(unittest.TestCase):
                 if str(program).encode() in (path / "cmdline").read_bytes())
         os.kill(int(pid), signal.SIGKILL)
         self.assertEqual(recv_record(link)[0], {"request": "usbDetach", "hardwareID": "dev1"})
-        self.assertEqual(self.ask(link, "usbAttach")[0]["errorCode"], -1)
+        self.assertEqual(self.ask(link, "usbAttach")[0]["errorCode"], 0)  # by a new one
         session.end()
 
 

@@ -64,7 +64,7 @@ bool CRemoteUSBManager::AttachUSBDevice(const std::string& hardware_id, int chan
     LogError(LOG_QMF, "[{}] Session {} may lend no devices", kTag, session_id);
     return false;
   }
-  if (init_state_ != InitState::Success) {
+  if (!AwaitProgram()) {
     LogError(LOG_QMF, "[{}] AttachUSBDevice(): Uninitialized!", kTag);
     return false;
   }

@@ -84,6 +84,8 @@ class CRemoteUSBManager : public UsbRedirection,
 
   // usb_program.cpp: the program and the link to it
   bool Connect();
+  /// Waits for a program that has just been started. One that died is started anew.
+  bool AwaitProgram();
   void EndProgram();
   void KillStalePrograms();
   bool ProgramEnded();

@@ -131,8 +131,7 @@ TEST_F(UsbTest, StartsAProgramThatDiedAnew) {
   Attach("dev1");
   EXPECT_TRUE(Told(R"(1{"request":"usbDetach","hardwareID":"dev1"})"));
   Fault("");
-  ASSERT_TRUE(usb_->Start());
-  Attach("dev1");
+  Request("usbAttach", "dev1");
   EXPECT_TRUE(Told(R"(1{"request":"usbAttach","hardwareID":"dev1","errorCode":0})"));
 }
 

@@ -107,6 +107,14 @@ bool CRemoteUSBManager::Connect() {
   return true;
 }
 
+bool CRemoteUSBManager::AwaitProgram() {
+  if (init_state_ == InitState::Unknown && !Start()) return false;
+  const auto deadline = steady_clock::now() + kProgramLimit;
+  while (init_state_ == InitState::Unknown && steady_clock::now() < deadline)
+    std::this_thread::sleep_for(kProgramPoll);
+  return init_state_ == InitState::Success;
+}
+
 void CRemoteUSBManager::EndProgram() {
   std::shared_ptr<SocketConnection> link;
   {
