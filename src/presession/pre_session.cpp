@@ -80,14 +80,18 @@ void PreSession::CloseSessions(int reason, int kind) {
     if (reason != 0 && channel->session()) channel->SendDisconnect(reason);
     channel->Stop();
   }
-  if (kind != FILES) WaitForTranscripts();
+  if (kind != FILES) WaitForTranscripts(kind == ALL);
 }
 
-/// The chat window writes them when its chats end; its pipe may be closed next.
-void PreSession::WaitForTranscripts() const {
+/// The chat window writes them when its chats end; its pipe may be closed next. When all channels
+/// end, the login or the service may do so too: `uploaded` waits for that as well.
+void PreSession::WaitForTranscripts(bool uploaded) const {
+  const auto is_busy = [uploaded](const Session& chat) {
+    return AwaitsTranscript(chat) || (uploaded && !chat.transcript().copy.empty());
+  };
   const auto deadline = std::chrono::steady_clock::now() + kTranscriptLimit;
   for (const auto& chat : Running<PreSessionChat>()) {
-    while (AwaitsTranscript(*chat->session()) && std::chrono::steady_clock::now() < deadline)
+    while (is_busy(*chat->session()) && std::chrono::steady_clock::now() < deadline)
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }
 }

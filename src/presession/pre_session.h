@@ -56,7 +56,7 @@ class PreSession : public PreSessionChannels, public std::enable_shared_from_thi
   std::vector<std::shared_ptr<Kind>> Running() const;
   template <typename Kind>
   bool Disconnect(int64_t id, int reason);
-  void WaitForTranscripts() const;
+  void WaitForTranscripts(bool uploaded) const;
   bool ForwardFTCRequest(int64_t id, int channel, std::string_view json,
                          std::span<const std::byte> data);
 

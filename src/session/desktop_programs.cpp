@@ -115,15 +115,14 @@ void DesktopPrograms::HandleChatTranscript(uid_t user, const std::string& sessio
 
 bool AwaitsTranscript(const Session& session) {
   const ChatTranscript transcript = session.transcript();
-  return transcript.requested && !transcript.done &&
-         (!transcript.copy.empty() || g_PipeMgrs.IsRunning(PIPE_CHAT));
+  return transcript.requested && !transcript.done && transcript.copy.empty() &&
+         g_PipeMgrs.IsRunning(PIPE_CHAT);
 }
 
 void FinishTranscript(Session& session, std::chrono::seconds limit) {
   if (session.transcript().url.empty() || !session.transcript().requested) return;
   const auto deadline = steady_clock::now() + limit;
-  while (session.transcript().copy.empty() && AwaitsTranscript(session) &&
-         steady_clock::now() < deadline)
+  while (AwaitsTranscript(session) && steady_clock::now() < deadline)
     std::this_thread::sleep_for(kPollPeriod);
   const ChatTranscript transcript = session.transcript();
   bool uploaded = false;

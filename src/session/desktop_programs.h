@@ -36,7 +36,7 @@ class DesktopPrograms {
   std::mutex launch_mutex_;  // one window is enough
 };
 
-/// Whether a record that was asked for is still to be written by the chat window, or uploaded.
+/// Whether a record that was asked for is still to be written by the chat window.
 bool AwaitsTranscript(const Session& session);
 /// After the session's end: waits for the record of its chat when one was requested, uploads it,
 /// and reports the outcome. The wait and the upload together take up to `limit`.

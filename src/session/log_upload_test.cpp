@@ -87,6 +87,7 @@ TEST_F(UploadTest, TakesOnlyTheChatRecordThatItAskedFor) {
   Write(wanted, "hello");
   desktop.HandleChatTranscript(geteuid(), "abc", wanted);
   desktop.HandleChatTranscript(geteuid(), "42", wanted);
+  EXPECT_FALSE(AwaitsTranscript(*session));  // the next user need not wait for the upload
   FinishTranscript(*session, std::chrono::seconds(10));
   const auto requests = Requests();
   ASSERT_GE(requests.size(), 1u);
