@@ -124,7 +124,7 @@ TEST_F(BackendMachTest, LoginsThatExpireAtOnceArePaced) {
   EXPECT_GE(std::chrono::steady_clock::now() - begin, 2 * 20 * 10ms);
 }
 
-TEST_F(BackendMachTest, NewInfrastructureInAPolicyCostsNoSecondLogin) {
+TEST_F(BackendMachTest, NewInfrastructureCostsAtMostANewLogin) {
   backend_.Answer("PUT /servers", kShortInterval);
   backend_.Answer("PUT /policy",
                   {{"result", 20200}, {"commands", {{"update_infra_gen", 0x03020003}}}});
@@ -132,6 +132,11 @@ TEST_F(BackendMachTest, NewInfrastructureInAPolicyCostsNoSecondLogin) {
   ASSERT_TRUE(Present(5));
   EXPECT_EQ(backend_.Count("PUT /policy"), 2);
   EXPECT_EQ(backend_.Count("POST /service"), 1);
+
+  backend_.Answer("GET /policy_cmd",
+                  {{"result", 20200}, {"commands", {{"update_infra_gen", 0x03020003}}}});
+  mach_->Signal(PROSIG_SYS2BE_POLICY_UPDATE, 1);
+  EXPECT_TRUE(backend_.WaitFor("POST /service", 2));  // later it does
 }
 
 TEST_F(BackendMachTest, RefusedDeviceIsUnlinked) {

@@ -111,7 +111,7 @@ int QMSZorBEStateBERelayPolicyNotify::GetPolicyCommand() {
   if (!ApplyServerCommands(mach_, call.answer, g_PolicyFlags)) return 0;
   if (g_PolicyFlags.force_logoff) return 14;
   if (g_PolicyFlags.reboot) env_.exit_process_ = true;
-  if (g_PolicyFlags.infra_gen_changed) return 1;
+  if (g_PolicyFlags.infra_gen_changed) env_.RequestNewLogin();  // at the new servers
   if (bitmap) return 17;
   return g_PolicyFlags.commands_applied ? 12 : 11;
 }
@@ -122,8 +122,6 @@ int QMSZorBEStateBERelayPolicyNotify::OnEvent(int code) {
       DBus::Service::SetBackendConnected(false);
       g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_RETRY_CONNECTING, 0, "");
       return RetryLater();
-    case 1:
-      return QMSZorBEMach::EXIT;
     case 11:
       g_PolicyFlags.BeginPass(true);
       return QMSZorBEMach::WAIT_LOGOUT;
