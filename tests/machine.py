@@ -40,7 +40,7 @@ def enter_namespaces():
                               "--mount-proc", sys.executable] + sys.argv)
     subprocess.run(["mount", "--make-rprivate", "/"], check=True)
     os.makedirs("/tmp/.X11-unix", exist_ok=True)
-    for place in ("/run", "/sys/fs/cgroup", "/tmp/.X11-unix"):
+    for place in ("/run", "/sys/fs/cgroup", "/dev/shm", "/tmp/.X11-unix"):
         subprocess.run(["mount", "-t", "tmpfs", "-o", "mode=1777", "none", place], check=True)
     subprocess.run(["ip", "link", "set", "lo", "up"], check=True)
 
