@@ -116,6 +116,7 @@ int QMSZorBEStateBEWaitLogin::Redirect(int) {
     g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_ID_CHANGED, 0, "");
     g_PipeMgrs.Stop(PIPE_GUI);
     Registry::Instance().Clear();
+    env_.exit_process_ = true;  // the next one begins with the other back end
     return QMSZorBEMach::EXIT;
   }
   env_.pending_signal_ = PROSIG_SYS2BE_LOGIN;
