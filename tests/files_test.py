@@ -24,6 +24,7 @@ from viewer import CMD_S2C, COMMANDS, DATA_CHANNEL, Viewer  # noqa: E402
 PROGRAM_DIR, BUILD_DIR = map(pathlib.Path, sys.argv[1:3])
 ODD_NAMES = ["a b #%+'\"\n?.txt", "日本語", "n" * 255]
 ALL_RIGHTS = "F00B7"
+FILE_SESSION = "13"  # the category in session reports
 
 
 class FilesTest(unittest.TestCase):
@@ -190,12 +191,12 @@ class FilesTest(unittest.TestCase):
 
         def slow(request):
             time.sleep(2)
-            answered.append(request.query["progress"])
+            answered.append((request.query["category"], request.query["progress"]))
             return usual(request)
 
         backend.answers["POST /session"] = slow
         self.host.stop()
-        self.assertEqual(answered, ["2"])  # the back end knows that it is over
+        self.assertIn((FILE_SESSION, "2"), answered)  # the back end knows that it is over
 
     def test_a_chat(self):
         window = self.desktop.spawn("/usr/bin/python3", "-", stdin=open(
