@@ -199,12 +199,16 @@ class StartAndEnd(ServiceTest):
         self.bus.kill()
         self.assertEqual(first.wait(15), 0)
 
-    def test_crash_leaves_a_dump(self):
+    def test_crash_leaves_a_dump_and_no_file_of_a_session(self):
         service = self.start()
+        session_file = pathlib.Path("/run/quillmere-streamer/data.123456")
+        session_file.touch()
         service.send_signal(signal.SIGSEGV)
         self.assertNotEqual(service.wait(30), 0)
         self.assertEqual(len(list((self.dir / "dump").glob("*.dmp"))), 1)
         self.assertEqual((self.dir / "dump/user").stat().st_mode & 0o7777, 0o1777)
+        self.start()
+        self.assertFalse(session_file.exists())
 
 
 class LocalSockets(ServiceTest):

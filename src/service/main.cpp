@@ -58,6 +58,7 @@ int main() {
     LogError(LOG_QMF, "[{}] The service cannot work without its name on the bus", kTag);
     Termination::ExitNow(kStartFailed);
   }
+  Termination::CleanRuntimeDir();  // of a run that was killed
   LIB_CRYPTO::Init();
   Keyring::Instance().Init();
   ResetSound();
