@@ -5,10 +5,8 @@
 #include <thread>
 
 #include "base/base_thread.h"
-#include "base/boost_asio.h"
 #include "base/identity.h"
 #include "base/logger.h"
-#include "base/timer.h"
 
 namespace {
 
@@ -55,13 +53,12 @@ std::shared_ptr<CloudChannel> CloudChannel::Launch(const RelayInfo& info,
       if (auto live = weak.lock()) live->Stop();
     });
   }
-  std::thread([channel, on_setup = std::move(on_setup),
-               weak_pool = std::weak_ptr(GLOBAL_ASIO)]() mutable {
+  std::thread([channel, on_setup = std::move(on_setup)]() mutable {
     channel->Run(std::move(on_setup));
-    // Streams of the channel's last answer close with it: give them time to arrive.
-    auto pool = weak_pool.lock();
-    if (!pool || pool->stopped()) return;
-    RunLater(*pool, kHoldBack, [channel = std::move(channel)] {});
+    // Streams of the channel's last answer close with it: give them time to arrive. A timer of the
+    // shared pool must not hold the channel, whose tunnel holds the pool.
+    const auto end = steady_clock::now() + kHoldBack;
+    while (!channel->stopping_ && steady_clock::now() < end) std::this_thread::sleep_for(50ms);
   }).detach();
   return channel;
 }

@@ -4,6 +4,7 @@
 
 #include <future>
 #include <string>
+#include <thread>
 
 #include "base/boost_asio.h"
 #include "relay/testing/test_relay.h"
@@ -164,6 +165,25 @@ TEST_F(CloudChannelTest, LetsGoOfTheLinkThatAskedForIt) {
   RelayPeer peer = Open("chat");
   EXPECT_TRUE(created.get());
   EXPECT_TRUE(asking_link.expired());
+}
+
+TEST_F(CloudChannelTest, LetsGoOfItsTunnelWhenTheServiceEnds) {
+  CloudChannel::SetTunnelStarter([this](auto&&...) {
+    // A tunnel holds the pool on which it reports.
+    return std::shared_ptr<Tunnel>(new FakeTunnel(tunnel.first),
+                                   [pool = GLOBAL_ASIO](Tunnel* ended) { delete ended; });
+  });
+  RelayPeer peer = Open("chat", 3);
+  peer.Send(Frame(0x20, Request(27)));
+  EXPECT_TRUE(created.get());
+  peer.Close();
+  std::this_thread::sleep_for(200ms);  // the channel's thread notices
+  const std::weak_ptr<BoostAsio> pool = GLOBAL_ASIO;
+  GLOBAL_ASIO->ForceStop(0);
+  GLOBAL_ASIO.reset();
+  admission->StopSignal();
+  for (int tries = 0; tries < 100 && !pool.expired(); ++tries) std::this_thread::sleep_for(20ms);
+  EXPECT_TRUE(pool.expired());
 }
 
 TEST_F(CloudChannelTest, RefusalOfTheCreatorEndsTheChannel) {
