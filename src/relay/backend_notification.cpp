@@ -8,6 +8,7 @@
 #include "backend/mask_secrets.h"
 #include "base/byte_reader.h"
 #include "base/logger.h"
+#include "base/paths.h"
 #include "base/quit_flag.h"
 #include "base/registry.h"
 
@@ -60,6 +61,7 @@ void BackendNotifications::Process(const std::string& text) {
   if (bitmap == 0 && JsonToString(JsonMember(*notification, "cmd")) != "update_policy") return;
   const int state = backend_->State();
   if (state > BackendStates::WAIT_LOGIN) return backend_->DeliverPolicyUpdate(bitmap);
+  if (IsKivEdition()) return;  // nobody would start it again, and the next login asks anyway
   LogError(LOG_QMF, "[{}] BEMach not in WAIT_LOGOUT (state {}), restart!", kTag, state);
   EndProcess();
 }

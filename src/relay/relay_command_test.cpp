@@ -18,6 +18,7 @@
 #include "base/base_thread.h"
 #include "base/boost_asio.h"
 #include "base/registry.h"
+#include "base/test_kiv_edition.h"
 #include "relay/session_admission.h"
 #include "relay/testing/test_relay.h"
 #include "relay/testing/web_socket_peer.h"
@@ -359,6 +360,23 @@ TEST_F(RelayCommandTest, PassesNotificationsOn) {
   const auto deadline = steady_clock::now() + 10s;
   while (restarts == 0 && steady_clock::now() < deadline) std::this_thread::sleep_for(5ms);
   EXPECT_EQ(restarts, 1);
+  signal(SIGTERM, SIG_DFL);
+}
+
+TEST_F(RelayCommandTest, NotificationBeforeTheLoginLeavesTheOnDemandEditionRunning) {
+  if (!InKivEdition()) return;
+  static std::atomic<int> ends;
+  signal(SIGTERM, [](int) { ++ends; });
+  RelayCommand command(backend, times);
+  command.Reconnect();
+  RelayPeer peer = NextLink();
+  backend->state = BackendStates::WAIT_LOGIN;
+  peer.Send(Notification(R"({"cmd":"update_policy","backend_cmd":{"commands":{"a":1}}})"));
+  ASSERT_TRUE(backend->Wait([this] { return backend->actions.size() == 1; }));
+  backend->state = BackendStates::LOGIN;
+  peer.Send(Notification(R"({"cmd":"update_policy"})"));
+  EXPECT_TRUE(backend->Wait([this] { return backend->policies.size() == 1; }));
+  EXPECT_EQ(ends, 0);
   signal(SIGTERM, SIG_DFL);
 }
 
