@@ -57,8 +57,7 @@ std::shared_ptr<CloudChannel> CloudChannel::Launch(const RelayInfo& info,
     channel->Run(std::move(on_setup));
     // Streams of the channel's last answer close with it: give them time to arrive. A timer of the
     // shared pool must not hold the channel, whose tunnel holds the pool.
-    const auto end = steady_clock::now() + kHoldBack;
-    while (!channel->stopping_ && steady_clock::now() < end) std::this_thread::sleep_for(50ms);
+    channel->WaitForStop(kHoldBack);
   }).detach();
   return channel;
 }
@@ -100,7 +99,14 @@ void CloudChannel::Stop() {
     std::lock_guard lock(mutex_);
     tunnel = tunnel_;
   }
+  stopped_.notify_all();
   if (tunnel) tunnel->Close();
+}
+
+/// True once the channel is stopped, false after `limit`.
+bool CloudChannel::WaitForStop(std::chrono::seconds limit) {
+  std::unique_lock lock(mutex_);
+  return stopped_.wait_for(lock, limit, [this] { return stopping_.load(); });
 }
 
 void CloudChannel::Run(std::function<bool()> on_setup) {
@@ -242,8 +248,8 @@ void CloudChannel::Serve(SessionAdmission& admission, ZEPA_MSG& message) {
       if (admission.AuthRemoteSession(stream_, &message) != 0) return;
       admission.RunRemoteSession(stream_, &message);
       // The session runs on its own threads as long as the relay stays.
-      do std::this_thread::sleep_for(1s);
-      while (relay_->IsConnected());
+      while (!WaitForStop(1s) && relay_->IsConnected()) {
+      }
       return;
     case ZEPA_CHAT_SESSION:
       return admission.AuthChatSession(stream_, &message);

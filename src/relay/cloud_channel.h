@@ -3,6 +3,7 @@
 #include <atomic>
 #include <boost/signals2/connection.hpp>
 #include <chrono>
+#include <condition_variable>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -39,6 +40,7 @@ class CloudChannel : public std::enable_shared_from_this<CloudChannel> {
   static std::shared_ptr<CloudChannel> Launch(const RelayInfo& info, std::function<bool()> on_setup,
                                               std::chrono::seconds first_message);
   void Run(std::function<bool()> on_setup);
+  bool WaitForStop(std::chrono::seconds limit);
   bool Connect(std::function<bool()> on_setup);
   void StartTunnel();
   /// Waits until the viewer uses one of the transports; false when the channel was stopped.
@@ -55,6 +57,7 @@ class CloudChannel : public std::enable_shared_from_this<CloudChannel> {
   boost::signals2::scoped_connection stop_connection_;
   std::atomic<bool> ready_ = false;
   std::atomic<bool> stopping_ = false;
+  std::condition_variable stopped_;
 
   std::mutex mutex_;  // guards what follows and the move of stream_; never held in a call out
   std::shared_ptr<Tunnel> tunnel_;

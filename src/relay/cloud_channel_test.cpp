@@ -186,6 +186,24 @@ TEST_F(CloudChannelTest, LetsGoOfItsTunnelWhenTheServiceEnds) {
   EXPECT_TRUE(pool.expired());
 }
 
+TEST_F(CloudChannelTest, RunningSessionDoesNotOutliveTheService) {
+  std::weak_ptr<Tunnel> part_of_channel;
+  CloudChannel::SetTunnelStarter([&](auto&&...) {
+    auto made = std::make_shared<FakeTunnel>(tunnel.first);
+    part_of_channel = made;
+    return made;
+  });
+  RelayPeer peer = Open("remote", 3);
+  peer.Send(Frame(0x20, Request(13, "y")));
+  EXPECT_EQ(peer.Receive(10), Frame(0x20, "r") + Frame(0x20, "R"));
+  EXPECT_TRUE(created.get());
+  std::this_thread::sleep_for(200ms);  // the session runs
+  admission->StopSignal();
+  // A second later the process may be gone, under a thread that still runs.
+  std::this_thread::sleep_for(500ms);
+  EXPECT_TRUE(part_of_channel.expired());
+}
+
 TEST_F(CloudChannelTest, RefusalOfTheCreatorEndsTheChannel) {
   RelayInfo info("chat", 0);
   info.fqdn_ = "localhost";
