@@ -85,7 +85,7 @@ struct QMSZorBEEnvData {
   std::atomic<bool> exit_process_ = false;       // EXIT ends the process
   std::atomic<bool> login_expired_ = false;      // WAIT_LOGOUT logs in anew
 
-  std::atomic<bool> listed_ = false;     // the back end shows the device as online
+  SharedText listed_id_;                 // the id that the back end shows as online, or empty
   std::atomic<bool> signed_on_ = false;  // the road from login to service token is complete
 
   std::atomic<bool> internet_reachable_ = true;

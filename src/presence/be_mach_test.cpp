@@ -3,6 +3,7 @@
 #include <signal.h>
 #include <sys/file.h>
 
+#include "base/identity.h"
 #include "base/test_kiv_edition.h"
 #include "base/unique_fd.h"
 #include "pipe/testing/program.h"
@@ -335,6 +336,17 @@ TEST_F(BackendMachTest, LogoutHasTheLastWord) {
   const int renewals = backend_.Count("POST /refresh_token");
   EXPECT_FALSE(backend_.WaitFor("POST /refresh_token", renewals + 1, 1s));
   EXPECT_EQ(mach_->env_.access_token_.Get(), "");
+}
+
+TEST_F(BackendMachTest, LogsOutTheIdThatIsOnline) {
+  backend_.Answer("DELETE /servers", kOk);
+  Start();
+  ASSERT_TRUE(Present());
+  ASSERT_NE(CreateServerUUID(), "");  // as the utility does when it enrols the device anew
+  mach_->env_.user_offline_ = true;
+  mach_->Offline();
+  ASSERT_TRUE(backend_.WaitFor("DELETE /servers"));
+  EXPECT_EQ(backend_.Requests("DELETE /servers")[0].path, std::string("/servers/") + kUuid);
 }
 
 TEST_F(BackendMachTest, OrderToLeaveDuringAHeartbeatIsKept) {

@@ -178,8 +178,10 @@ bool QMSZorBEStateLogout::Enter() {
 int QMSZorBEStateLogout::Logout() {
   std::unique_lock lock(mach_.listing_mutex_);
   BackendCall call;
-  int curl = CBackendApi(env_.access_token_).Logout(call.http_status, call.answer, GetServerUUID());
-  env_.listed_ = false;
+  // A new enrolment may have given the device another id meanwhile.
+  const std::string id = env_.listed_id_.empty() ? GetServerUUID() : env_.listed_id_.Get();
+  int curl = CBackendApi(env_.access_token_).Logout(call.http_status, call.answer, id);
+  env_.listed_id_ = "";
   lock.unlock();
   if (call.Answered())
     LogInfo(LOG_QMF, "[{}] LOGOUT response: {}", kTag, MaskSecrets(call.answer.dump()));

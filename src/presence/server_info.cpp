@@ -171,7 +171,7 @@ int QMSZorBEStateBEPutServInfo::PutServInfo(QMSZorBEMach& mach, BackendCall& cal
   call.Report(16, result);
 
   if (result == kBackendSuccess) {
-    mach.env_.listed_ = true;
+    mach.env_.listed_id_ = server["dev_uuid"].get<std::string>();
     if (server.contains("aes_key")) Keyring::Instance().SaveAesKey("sensitive_data", aes_key);
     const OrderedJson& team = server["business_team"];
     // Sent once, but not lost with a request that failed.

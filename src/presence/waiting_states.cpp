@@ -95,7 +95,8 @@ int QMSZorBEStateBEWaitLogin::Redirect(int) {
     env_.pending_signal_ = PROSIG_NONE;
   const bool login_requested = env_.login_requested_.exchange(false) && !env_.user_offline_;
   // A failure can lead here without a logout, before the user or the service's end asks for it.
-  if (env_.listed_ && (env_.user_offline_ || g_QuitRequested)) return QMSZorBEMach::LOGOUT;
+  if (!env_.listed_id_.empty() && (env_.user_offline_ || g_QuitRequested))
+    return QMSZorBEMach::LOGOUT;
   if (Leaving()) {
     env_.pending_signal_ = PROSIG_NONE;
     return QMSZorBEMach::EXIT;
