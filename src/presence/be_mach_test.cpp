@@ -341,12 +341,37 @@ TEST_F(BackendMachTest, LogoutHasTheLastWord) {
 TEST_F(BackendMachTest, LogsOutTheIdThatIsOnline) {
   backend_.Answer("DELETE /servers", kOk);
   Start();
-  ASSERT_TRUE(Present());
+  ASSERT_TRUE(Present(1));
   ASSERT_NE(CreateServerUUID(), "");  // as the utility does when it enrols the device anew
   mach_->env_.user_offline_ = true;
   mach_->Offline();
   ASSERT_TRUE(backend_.WaitFor("DELETE /servers"));
   EXPECT_EQ(backend_.Requests("DELETE /servers")[0].path, std::string("/servers/") + kUuid);
+}
+
+TEST_F(BackendMachTest, SessionsReportTheirEndBeforeTheLoginIsGone) {
+  backend_.Answer("DELETE /servers", kOk);
+  SessionMgr::Instance().SetExecutor(pool_);
+  Start();
+  mach_->second_ = 200ms;
+  auto expect_last = [this](const char* key, auto leave) {
+    SCOPED_TRACE(key);
+    ASSERT_TRUE(Present(1));
+    const auto session = SessionMgr::Instance().CreateSession(6, SESSION_FILE, 9, "", true, true);
+    leave();
+    std::this_thread::sleep_for(500ms);
+    EXPECT_EQ(backend_.Count(key), 0);
+    SessionMgr::Instance().DeleteSession(session->handle());
+    EXPECT_TRUE(backend_.WaitFor(key));
+  };
+  expect_last("DELETE /servers", [this] {
+    mach_->env_.user_offline_ = true;
+    mach_->Offline();
+  });
+  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGIN; }));
+  mach_->env_.user_offline_ = false;
+  mach_->Signal(PROSIG_SYS2BE_LOGIN);
+  expect_last("DELETE /unlink_qms", [this] { mach_->Signal(PROSIG_SYS2BE_FORCE_RESTART); });
 }
 
 TEST_F(BackendMachTest, OrderToLeaveDuringAHeartbeatIsKept) {

@@ -2,12 +2,15 @@
 
 #include <array>
 #include <exception>
+#include <thread>
 
 #include "base/registry.h"
+#include "sessiontable/session_mgr.h"
 
 namespace {
 
 constexpr int kYoungLogin = 60;  // seconds
+constexpr int kSessionsEnd = 5;
 
 std::string EventName(int code) {
   static constexpr std::array kNames = {
@@ -54,6 +57,13 @@ void QMSZorBEState::ForgetRmm() {
   Registry::Instance().RemoveGroup("RMM");
   env_.rmm_code_ = "";
   env_.pending_signal_ = PROSIG_NONE;
+}
+
+void QMSZorBEState::AwaitSessionsEnd() const {
+  const auto deadline = std::chrono::steady_clock::now() + kSessionsEnd * mach_.second_;
+  while (!SessionMgr::Instance().Empty() && !mach_.Stopping() &&
+         std::chrono::steady_clock::now() < deadline)
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
 }
 
 void QMSZorBEState::LogIgnored(const MachSignal& signal) const {

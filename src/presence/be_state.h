@@ -28,6 +28,8 @@ class QMSZorBEState : public MachState {
   int LogInAgain();
   /// Carries out the back end's command to forget the RMM enrolment.
   void ForgetRmm();
+  /// For sessions that were told to end: their last reports still need the login.
+  void AwaitSessionsEnd() const;
   void LogIgnored(const MachSignal& signal) const;
 
   QMSZorBEMach& mach_;

@@ -176,6 +176,7 @@ bool QMSZorBEStateLogout::Enter() {
 }
 
 int QMSZorBEStateLogout::Logout() {
+  if (env_.user_offline_) AwaitSessionsEnd();
   std::unique_lock lock(mach_.listing_mutex_);
   BackendCall call;
   // A new enrolment may have given the device another id meanwhile.

@@ -162,6 +162,7 @@ bool QMSZorBEStateBERemoveStreamer::Enter() {
 }
 
 int QMSZorBEStateBERemoveStreamer::RemoveStreamer() {
+  AwaitSessionsEnd();
   std::lock_guard lock(mach_.listing_mutex_);
   BackendCall call;
   std::string uuid = GetServerUUID();

@@ -46,6 +46,8 @@ class SessionMgr {
   bool SetSessionId(uint32_t handle, int64_t id);
   int64_t GetSessionId(uint32_t handle) const;
 
+  /// False also while the last one still reports its end.
+  bool Empty() const { return Sessions().empty(); }
   uint64_t CountRemoteSessions() const { return Count(SessionKind::Remote); }
   uint64_t CountChatSessions() const { return Count(SessionKind::Chat); }
   uint64_t CountFileSessions() const { return Count(SessionKind::File); }
