@@ -342,11 +342,18 @@ TEST_F(BackendMachTest, LogsOutTheIdThatIsOnline) {
   backend_.Answer("DELETE /servers", kOk);
   Start();
   ASSERT_TRUE(Present(1));
-  ASSERT_NE(CreateServerUUID(), "");  // as the utility does when it enrols the device anew
+  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  const std::string second = CreateServerUUID();  // as the utility does for a new enrolment
+  mach_->Signal(PROSIG_SYS2BE_INITHB_UPDATE);
+  ASSERT_TRUE(backend_.WaitFor("DELETE /servers"));
+  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  CreateServerUUID();
   mach_->env_.user_offline_ = true;
   mach_->Offline();
-  ASSERT_TRUE(backend_.WaitFor("DELETE /servers"));
-  EXPECT_EQ(backend_.Requests("DELETE /servers")[0].path, std::string("/servers/") + kUuid);
+  ASSERT_TRUE(backend_.WaitFor("DELETE /servers", 2));
+  const auto logouts = backend_.Requests("DELETE /servers");
+  EXPECT_EQ(logouts[0].path, std::string("/servers/") + kUuid);
+  EXPECT_EQ(logouts[1].path, "/servers/" + second);
 }
 
 TEST_F(BackendMachTest, SessionsReportTheirEndBeforeTheLoginIsGone) {

@@ -171,7 +171,12 @@ int QMSZorBEStateBEPutServInfo::PutServInfo(QMSZorBEMach& mach, BackendCall& cal
   call.Report(16, result);
 
   if (result == kBackendSuccess) {
-    mach.env_.listed_id_ = server["dev_uuid"].get<std::string>();
+    const std::string before = mach.env_.listed_id_, id = server["dev_uuid"].get<std::string>();
+    mach.env_.listed_id_ = id;
+    if (!before.empty() && before != id) {
+      BackendCall logout;  // or the device would be online twice
+      CBackendApi(mach.env_.access_token_).Logout(logout.http_status, logout.answer, before);
+    }
     if (server.contains("aes_key")) Keyring::Instance().SaveAesKey("sensitive_data", aes_key);
     const OrderedJson& team = server["business_team"];
     // Sent once, but not lost with a request that failed.
