@@ -264,6 +264,8 @@ TEST_F(BackendApiTest, EnrolmentThatFails) {
   Answer({{"*", {{"body", R"({"result":1,"messages":["No"]})"}}}});
   EXPECT_EQ(VerifyDeployCode("ABC", false, messages, true), 2);
   EXPECT_THAT(messages, ElementsAre("No"));
+  Answer({{"*", {{"body", R"({"result":20200})"}}}});
+  EXPECT_EQ(VerifyDeployCode("ABC", false, messages, true), 2);
   EXPECT_EQ(registry_.ReadString("CloudTeamName"), "team");
 
   Answer({{"*", {{"body", R"({"result":20200,"data":{"deployment_settings":{

@@ -148,7 +148,8 @@ void StoreSettings(const Json& data, const Json& settings, const std::string& co
   registry.WriteUint64("IdleSessionTimeout", JsonToUInt64(setting("idle_session_timeout")));
 }
 
-/// Sends the code. `messages` receives the back end's own words.
+/// Sends the code. ENROLLED comes with the settings of the team. `messages` receives the back end's
+/// own words.
 int SendCode(const std::string& code, bool print, bool reset, std::vector<std::string>& messages,
              Json& answer) {
   uint32_t http_status = 0;
@@ -171,6 +172,10 @@ int SendCode(const std::string& code, bool print, bool reset, std::vector<std::s
     return Fail(REFUSED,
                 "Failed to initialize with the deployment code, result = " + std::to_string(result),
                 print);
+  const Json& data = JsonMember(answer, "data");
+  if (data.is_null()) return Fail(REFUSED, "Response has no data", print);
+  if (JsonMember(data, "deployment_settings").is_null())
+    return Fail(REFUSED, "Response has no deployment_settings", print);
   return ENROLLED;
 }
 
@@ -205,9 +210,7 @@ int VerifyDeployCode(std::string code, bool print, std::vector<std::string>& mes
                                    "CloudTeamMember", "CloudTeamShare", "CloudRelayZone",
                                    "CloudRelayZoneTimeStamp", "CustomHttpHeader"});
   const Json& data = JsonMember(answer, "data");
-  if (data.is_null()) return Fail(REFUSED, "Response has no data", print);
   const Json& settings = JsonMember(data, "deployment_settings");
-  if (settings.is_null()) return Fail(REFUSED, "Response has no deployment_settings", print);
   if (!UpdateInfraGen(settings, print)) return UNREACHABLE;
   StoreSettings(data, settings, code, print);
   return ENROLLED;
