@@ -14,7 +14,17 @@ QM_EXPORTED const char* __ubsan_default_options() { return "print_stacktrace=1";
 
 QM_EXPORTED const char* __tsan_default_options();
 QM_EXPORTED const char* __tsan_default_options() {
-  return "halt_on_error=1:second_deadlock_stack=1:ignore_noninstrumented_modules=1";
+  // Libraries that are not instrumented stay in sight, since std::async starts its threads in one.
+  // What they do with mutexes of their own is reported wrongly.
+  return "halt_on_error=1:second_deadlock_stack=1:report_mutex_bugs=0";
+}
+
+// It orders its threads by futexes that the sanitizer doesn't know.
+QM_EXPORTED const char* __tsan_default_suppressions();
+QM_EXPORTED const char* __tsan_default_suppressions() {
+  return "race:libglib-2.0\n"
+         "race:libgobject-2.0\n"
+         "race:libgio-2.0\n";
 }
 
 // Caches that these libraries keep until the process ends.

@@ -119,8 +119,7 @@ TEST_F(BackendMachTest, HeartbeatWithoutIntervalIsNotRepeatedAtOnce) {
 TEST_F(BackendMachTest, LoginsThatExpireAtOnceArePaced) {
   backend_.Answer("PUT /servers", {{"result", 41406}});
   auto begin = std::chrono::steady_clock::now();
-  Start();
-  mach_->second_ = 10ms;
+  Start(10ms);
   ASSERT_TRUE(backend_.WaitFor("PUT /servers", 3));
   EXPECT_GE(std::chrono::steady_clock::now() - begin, 2 * 20 * 10ms);
 }
@@ -308,9 +307,9 @@ TEST_F(BackendMachTest, UserDecidesWhetherTheDeviceIsOnline) {
   const int logouts = backend_.Count("DELETE /servers");
   mach_->env_.user_offline_ = true;
   mach_->Offline();
+  EXPECT_TRUE(backend_.WaitFor("DELETE /servers", logouts + 1)) << "viewers still see it online";
   tries = backend_.Count("PUT /user");
   backend_.AnswerAsUsual("PUT /user");
-  EXPECT_TRUE(backend_.WaitFor("DELETE /servers", logouts + 1)) << "viewers still see it online";
   EXPECT_FALSE(backend_.WaitFor("PUT /user", tries + 1, 1s));
 }
 
@@ -359,8 +358,7 @@ TEST_F(BackendMachTest, LogsOutTheIdThatIsOnline) {
 TEST_F(BackendMachTest, SessionsReportTheirEndBeforeTheLoginIsGone) {
   backend_.Answer("DELETE /servers", kOk);
   SessionMgr::Instance().SetExecutor(pool_);
-  Start();
-  mach_->second_ = 200ms;
+  Start(200ms);
   auto expect_last = [this](const char* key, auto leave) {
     SCOPED_TRACE(key);
     ASSERT_TRUE(Present(1));

@@ -64,7 +64,7 @@ struct Sessions : ViewerSessions {
 /// The desktop's user changes.
 inline void ChangeUser() { Systemd::ActiveSessionMonitor::Instance()(1000, 0); }
 
-/// A device that is set up for the stand-in back end, and whose seconds last a millisecond.
+/// A device that is set up for the stand-in back end, and whose seconds are short.
 class BackendMachTest : public testing::Test {
  protected:
   BackendMachTest() {
@@ -102,9 +102,10 @@ class BackendMachTest : public testing::Test {
         << R"("fqdn":{"api":"localhost","api_relay":"localhost"}})";
   }
 
-  void Start() {
+  /// `second` is the length of the machine's seconds.
+  void Start(std::chrono::nanoseconds second = 1ms) {
     mach_ = std::make_unique<Mach>(Mach::STATE_COUNT, pool_);
-    mach_->second_ = 1ms;
+    mach_->second_ = second;
     mach_->SetLinks({.sessions = &sessions_, .relay = &relay_, .make_wake_on_lan = [this] {
                        return sessions_.MakeWakeOnLan();
                      }});
