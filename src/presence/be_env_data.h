@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "backend/backend_host.h"
@@ -85,6 +86,8 @@ struct QMSZorBEEnvData {
   std::atomic<bool> exit_process_ = false;       // EXIT ends the process
   std::atomic<bool> login_expired_ = false;      // WAIT_LOGOUT logs in anew
 
+  // The team code of the last login that the back end took or refused; the machine's states' only.
+  std::optional<std::string> login_team_;
   SharedText listed_id_;                 // the id that the back end shows as online, or empty
   std::atomic<bool> signed_on_ = false;  // the road from login to service token is complete
 

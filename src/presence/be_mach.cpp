@@ -6,6 +6,8 @@
 #include <thread>
 
 #include "backend/curl_command.h"
+#include "base/identity.h"
+#include "base/paths.h"
 #include "base/registry.h"
 #include "dbus/network_manager_client.h"
 #include "dbus/service.h"
@@ -238,3 +240,12 @@ void QMSZorBEMach::PostScheduleJob(Json policy) {
 }
 
 void QMSZorBEMach::Pause(int seconds) const { std::this_thread::sleep_for(seconds * second_); }
+
+std::string QMSZorBEMach::DeviceId() const {
+  const std::string listed = env_.listed_id_;
+  return listed.empty() ? GetServerUUID() : listed;
+}
+
+bool QMSZorBEMach::EnrolledAnew(const std::string& team_code) {
+  return !IsKivEdition() && Registry::Instance().ReadString("CloudTeamCode") != team_code;
+}

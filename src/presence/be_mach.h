@@ -76,6 +76,11 @@ class QMSZorBEMach : public FiniteMach, public BackendMachine {
   void PostActionJob(Json commands);
   void PostScheduleJob(Json policy);
   void Pause(int seconds) const;
+  /// The id by which the back end knows this login. An enrolment while it lasts may give the device
+  /// another one, which counts from the next login on.
+  std::string DeviceId() const;
+  /// True when the settings are of another team than that of `team_code`: a newer enrolment.
+  static bool EnrolledAnew(const std::string& team_code);
   /// One login request, which also stores the tokens it brings. `renewed`: the refresh token of
   /// the login that it renews; empty for a new one. Returns the back end's result, 0 without one.
   int VerifyUser(const std::string& renewed = "");

@@ -162,6 +162,64 @@ TEST_F(BackendMachTest, RefusedDeviceIsUnlinked) {
   }
 }
 
+TEST_F(BackendMachTest, SettingsOfAnotherBackEndAreForgottenOnlyAfterALogin) {
+  signal(SIGINT, SIG_IGN);
+  struct Case {
+    const char* name;
+    bool logged_in;
+    const char* team;  // while the device waits for a login
+    bool kept;
+  };
+  for (const Case& c :
+       {Case{"just set up", false, "TEAM1", true}, Case{"moved", true, "TEAM1", false},
+        Case{"moved and enrolled", true, "TEAM2", true}}) {
+    SCOPED_TRACE(c.name);
+    UseRegion();
+    Registry::Instance().WriteInt("AutoStart", 0);
+    Start();
+    auto waits = [this] { return mach_->CurrentIndex() == Mach::WAIT_LOGIN; };
+    ASSERT_TRUE(Eventually(waits));
+    if (c.logged_in) {
+      mach_->Signal(PROSIG_SYS2BE_LOGIN);
+      ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+      mach_->env_.user_offline_ = true;
+      mach_->Offline();
+      ASSERT_TRUE(Eventually(waits));
+    }
+    UseGateway();
+    Registry::Instance().WriteString("CloudTeamCode", c.team);
+    const int logins = backend_.Count("PUT /user");
+    mach_->env_.user_offline_ = false;
+    mach_->Signal(PROSIG_SYS2BE_LOGIN);
+    if (c.kept)
+      EXPECT_TRUE(backend_.WaitFor("PUT /user", logins + 1));
+    else
+      EXPECT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::EXIT; }));
+    EXPECT_EQ(Setting("CloudTeamCode"), c.kept ? c.team : "");
+    mach_.reset();
+  }
+  signal(SIGINT, SIG_DFL);
+}
+
+TEST_F(BackendMachTest, TheOldTeamsOrderToLeaveKeepsTheNewEnrolment) {
+  Start();
+  ASSERT_TRUE(Present(1));
+  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  const std::string id = CreateServerUUID();
+  Registry::Instance().WriteString("CloudTeamCode", "TEAM2");
+  Registry::Instance().WriteString("CloudTeamTag", "tag2");
+  mach_->Signal(PROSIG_SYS2BE_INITHB_UPDATE);
+  ASSERT_TRUE(backend_.WaitFor("POST /servers", 2));
+  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  mach_->Signal(PROSIG_SYS2BE_FORCE_RESTART);
+  ASSERT_TRUE(backend_.WaitFor("POST /servers", 3));
+  EXPECT_EQ(backend_.Requests("DELETE /unlink_qms")[0].path, std::string("/unlink_qms/") + kUuid);
+  EXPECT_EQ(backend_.Requests("GET /team").back().path, "/team/TEAM2");
+  const Json server = Json::parse(backend_.Requests("POST /servers")[2].body)["server"];
+  EXPECT_EQ(server["dev_uuid"], id);
+  EXPECT_EQ(server["business_team"]["deployed_tag_id"], "tag2");
+}
+
 TEST_F(BackendMachTest, SignalsLeadToTheirRequests) {
   Start();
   ASSERT_TRUE(Present(1));
@@ -344,6 +402,10 @@ TEST_F(BackendMachTest, LogsOutTheIdThatIsOnline) {
   ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
   const std::string second = CreateServerUUID();  // as the utility does for a new enrolment
   mach_->Signal(PROSIG_SYS2BE_INITHB_UPDATE);
+  ASSERT_TRUE(backend_.WaitFor("POST /servers", 2));
+  EXPECT_EQ(Json::parse(backend_.Requests("POST /servers")[1].body)["server"]["dev_uuid"], kUuid);
+  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  mach_->Signal(PROSIG_SYS2BE_DISCONNECT);
   ASSERT_TRUE(backend_.WaitFor("DELETE /servers"));
   ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
   CreateServerUUID();

@@ -3,7 +3,6 @@
 #include <ctime>
 
 #include "backend/backend_api.h"
-#include "base/identity.h"
 #include "base/registry.h"
 #include "dbus/service.h"
 #include "desktop/active_session_monitor.h"
@@ -35,7 +34,7 @@ int QMSZorBEStateBESendHBeat::SendHeartbeat() {
 
   BackendCall call;
   int curl = CBackendApi(env_.access_token_)
-                 .SendHeartbeat(call.http_status, call.answer, GetServerUUID(),
+                 .SendHeartbeat(call.http_status, call.answer, mach_.DeviceId(),
                                 static_cast<uint64_t>(uptime), env_.sub_uuid_, idle, 0);
   int result = call.Result();
   if (call.Answered())
@@ -54,7 +53,7 @@ int QMSZorBEStateBESendHBeat::SendHeartbeat() {
     }
     if (JsonToBool(call.Command("auto_update"))) UpdateWhenIdle();
     if (JsonToBool(call.Command("change_uuid"))) {
-      LogInfo(LOG_QMF, "[{}] COMMAND {}, server UUID = {}", kTag, "change_uuid", GetServerUUID());
+      LogInfo(LOG_QMF, "[{}] COMMAND {}, server UUID = {}", kTag, "change_uuid", mach_.DeviceId());
       mach_.change_uuid_ = true;
       env_.RequestNewLogin();
       code = 8;

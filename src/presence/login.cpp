@@ -66,10 +66,11 @@ int QMSZorBEMach::VerifyUser(const std::string& renewed) {
   int key_id = EncryptWithSessionKey(UriEscape(password), cipher_text);
 
   BackendCall call;
-  CBackendApi().VerifyUser(
-      call.http_status, call.answer, UriEscape(email), UriEscape(cipher_text), 6, GetServerUUID(),
-      UriEscape(GetComputerName()), 1, env_.server_id_ == kGatewayServerId ? "E2" : "E1",
-      static_cast<uint32_t>(key_id), g_ServiceCapabilities[0], ServiceCapabilitiesHex());
+  CBackendApi().VerifyUser(call.http_status, call.answer, UriEscape(email), UriEscape(cipher_text),
+                           6, renewal ? DeviceId() : GetServerUUID(), UriEscape(GetComputerName()),
+                           1, env_.server_id_ == kGatewayServerId ? "E2" : "E1",
+                           static_cast<uint32_t>(key_id), g_ServiceCapabilities[0],
+                           ServiceCapabilitiesHex());
   if (call.Answered())
     LogInfo(LOG_QMF, "[{}] {} response: {}", kTag, renewal ? "VERIFY" : "LOGIN",
             MaskSecrets(call.answer.dump()));
@@ -115,8 +116,7 @@ void QMSZorBEMach::RefreshToken() {
   LoginAccount(env_, email, password);
 
   BackendCall call;
-  CBackendApi().RefreshToken(call.http_status, call.answer, token, UriEscape(email),
-                             GetServerUUID());
+  CBackendApi().RefreshToken(call.http_status, call.answer, token, UriEscape(email), DeviceId());
   if (call.Answered())
     LogInfo(LOG_QMF, "[{}] REFRESH response: {}", kTag, MaskSecrets(call.answer.dump()));
   call.Report(65, call.Result());
@@ -139,16 +139,29 @@ void QMSZorBEMach::RefreshToken() {
 }
 
 int QMSZorBEStateBELogin::Login() {
+  const std::string team = env_.team_code_;
   int result = mach_.VerifyUser();
+  const bool refused = result % 1000 == 401;
+  if (result == kBackendSuccess || refused) env_.login_team_ = team;
   if (result == kBackendSuccess) {
     fail_count_ = 0;
+    TakeFormerIdOffline();
     return 4;
   }
-  if (result % 1000 == 401) {
+  if (refused) {
     LogError(LOG_QMF, "[{}] LOGIN failed, force log off", kTag);
     return 14;
   }
   return Failed("LOGIN");
+}
+
+void QMSZorBEStateBELogin::TakeFormerIdOffline() {
+  std::lock_guard lock(mach_.listing_mutex_);
+  const std::string former = env_.listed_id_;
+  if (former.empty() || former == GetServerUUID()) return;
+  BackendCall call;
+  CBackendApi(env_.access_token_).Logout(call.http_status, call.answer, former);
+  env_.listed_id_ = "";
 }
 
 int QMSZorBEStateBELogin::OnEvent(int code) {
@@ -179,9 +192,8 @@ int QMSZorBEStateLogout::Logout() {
   if (env_.user_offline_) AwaitSessionsEnd();
   std::unique_lock lock(mach_.listing_mutex_);
   BackendCall call;
-  // A new enrolment may have given the device another id meanwhile.
-  const std::string id = env_.listed_id_.empty() ? GetServerUUID() : env_.listed_id_.Get();
-  int curl = CBackendApi(env_.access_token_).Logout(call.http_status, call.answer, id);
+  int curl =
+      CBackendApi(env_.access_token_).Logout(call.http_status, call.answer, mach_.DeviceId());
   env_.listed_id_ = "";
   lock.unlock();
   if (call.Answered())

@@ -10,6 +10,8 @@ class QMSZorBEStateBELogin : public QMSZorBEWorkerState {
  private:
   int Work() override { return Login(); }
   int Login();
+  /// For a device that was enrolled anew while it was online: it would be so twice.
+  void TakeFormerIdOffline();
 };
 
 /// Takes the device off the back end's list of servers until the next login.

@@ -24,7 +24,7 @@ OrderedJson PolicyRequest(QMSZorBEMach& mach) {
   };
   BuildPolicyJson(policy, g_ServiceCapabilities[0]);
   return {
-      {"dev_uuid", GetServerUUID()},
+      {"dev_uuid", mach.DeviceId()},
       {"read_only", !g_PolicyFlags.apply_commands},
       {"sys_info", {{"os_version", GetOSName()}, {"time_zone", GetTimeZone()}}},
       {"policy", policy},

@@ -1,6 +1,5 @@
 #include "backend/backend_api.h"
 #include "backend/backend_host.h"
-#include "base/identity.h"
 #include "base/registry.h"
 #include "presence/backend_call.h"
 #include "presence/be_state.h"
@@ -49,7 +48,7 @@ int QMSZorBEMach::GetRelayInfo(RelayInfo& info, const std::string& client_uuid) 
   std::unique_lock lock(relay_info_mutex_);
   BackendCall call;
   const std::string token = env_.access_token_;
-  CBackendApi(token).GetRelayInfo(call.http_status, call.answer, GetServerUUID(), client_uuid,
+  CBackendApi(token).GetRelayInfo(call.http_status, call.answer, DeviceId(), client_uuid,
                                   info.category_, info.zone_, info.relay_fe_);
   lock.unlock();
   call.Report(8, call.Result());

@@ -95,10 +95,14 @@ OrderedJson ExtraInfo(QMSZorBEMach& mach, bool rmm) {
 OrderedJson BusinessTeam(const QMSZorBEEnvData& env) {
   OrderedJson team = {{"deployed", !IsKivEdition()}};
   if (!IsKivEdition()) {
-    team["team_code"] = env.team_code_.Get();
+    const std::string code = env.team_code_;
+    team["team_code"] = code;
+    // What a newer enrolment brought is for its own login.
     Registry& registry = Registry::Instance();
-    if (auto tag = registry.ReadString("CloudTeamTag"); !tag.empty()) team["deployed_tag_id"] = tag;
-    if (auto member = registry.ReadString("CloudTeamMember"); !member.empty())
+    const bool current = !QMSZorBEMach::EnrolledAnew(code);
+    if (auto tag = registry.ReadString("CloudTeamTag"); current && !tag.empty())
+      team["deployed_tag_id"] = tag;
+    if (auto member = registry.ReadString("CloudTeamMember"); current && !member.empty())
       team["team_member_id"] = member;
   }
   team["policy"] = {{"dev_name", PolicySetting(env.computer_name_, "2")},
@@ -119,7 +123,7 @@ OrderedJson DescribeServer(QMSZorBEMach& mach, const std::vector<uint8_t>& aes_k
 
   OrderedJson server = {
       {"infra_gen_status", registry.ReadInt("InfraGenStatus", kDefaultInfraGenStatus)},
-      {"dev_uuid", GetServerUUID()},
+      {"dev_uuid", mach.DeviceId()},
       {"sub_uuid", env.sub_uuid_.Get()},
       {"name", env.computer_name_.Get()},
       {"host_name", HostName()},
@@ -171,12 +175,7 @@ int QMSZorBEStateBEPutServInfo::PutServInfo(QMSZorBEMach& mach, BackendCall& cal
   call.Report(16, result);
 
   if (result == kBackendSuccess) {
-    const std::string before = mach.env_.listed_id_, id = server["dev_uuid"].get<std::string>();
-    mach.env_.listed_id_ = id;
-    if (!before.empty() && before != id) {
-      BackendCall logout;  // or the device would be online twice
-      CBackendApi(mach.env_.access_token_).Logout(logout.http_status, logout.answer, before);
-    }
+    mach.env_.listed_id_ = server["dev_uuid"].get<std::string>();
     if (server.contains("aes_key")) Keyring::Instance().SaveAesKey("sensitive_data", aes_key);
     const OrderedJson& team = server["business_team"];
     // Sent once, but not lost with a request that failed.

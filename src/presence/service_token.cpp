@@ -6,7 +6,6 @@
 #include <thread>
 
 #include "backend/backend_api.h"
-#include "base/identity.h"
 #include "base/paths.h"
 #include "base/process.h"
 #include "base/quit_flag.h"
@@ -48,7 +47,7 @@ int QMSZorBEStateBEServiceToken::GetServiceToken() {
   } else {
     CBackendApi(env_.access_token_)
         .CreateServiceToken(call.http_status, call.answer, IsKivEdition() ? 8 : 3, 1, 1,
-                            GetServerUUID(), 1, "", "", "");
+                            mach_.DeviceId(), 1, "", "", "");
     result = call.Result();
     if (call.Answered()) LogInfo(LOG_QMF, "[{}] Service response: {}", kTag, result);
     call.Report(33, result);
@@ -165,7 +164,7 @@ int QMSZorBEStateBERemoveStreamer::RemoveStreamer() {
   AwaitSessionsEnd();
   std::lock_guard lock(mach_.listing_mutex_);
   BackendCall call;
-  std::string uuid = GetServerUUID();
+  std::string uuid = mach_.DeviceId();
   LogInfo(LOG_QMF, "[{}]  *** DELETE STREAMER *** UUID = {}", kTag, uuid);
   CBackendApi(env_.access_token_).UnlinkStreamer(call.http_status, call.answer, uuid);
   if (call.AnsweredOk()) {
@@ -191,7 +190,8 @@ int QMSZorBEStateBERemoveStreamer::OnEvent(int code) {
            {QMSZorBEMach::TIMER_T2_ACCESS_TOKEN, QMSZorBEMach::TIMER_T2_REFRESH_TOKEN,
             QMSZorBEMach::TIMER_CONNECTIVITY_CHECK, QMSZorBEMach::TIMER_CLEAR_NOTIFICATION})
         mach_.CancelTimer(timer);
-      Registry::Instance().Clear();
+      if (!mach_.EnrolledAnew(env_.login_team_.value_or(""))) Registry::Instance().Clear();
+      env_.login_team_.reset();
       DBus::Service::SetTeamName("");
       DBus::Service::SetTeamOwner("");
       env_.pending_signal_ = PROSIG_NONE;

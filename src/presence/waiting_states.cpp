@@ -33,20 +33,25 @@ int BackOffSeconds(uint32_t retries) {
 
 /// Waits until the configuration can be read. While another program keeps the file locked, all
 /// keys read as missing, which at face value would cost the device its codes and its identity.
-void AwaitConfig(const QMSZorBEMach& mach, int tries = INT32_MAX) {
-  while (GetServerUUID().empty() && --tries > 0 && !mach.Stopping()) mach.Pause(1);
+/// False when it still can't be.
+bool AwaitConfig(const QMSZorBEMach& mach, int tries = INT32_MAX) {
+  while (GetServerUUID().empty()) {
+    if (--tries <= 0 || mach.Stopping()) return false;
+    mach.Pause(1);
+  }
+  return true;
 }
 
 }  // namespace
 
 bool QMSZorBEStateStart::Enter() {
-  AwaitConfig(mach_, 5);
+  const bool readable = AwaitConfig(mach_, 5);
   uint32_t id;
   uint16_t port;
   std::string host;
   if (!ResolveBackendHost(id, host, port))
     LogWarning(LOG_QMF, "[{}] Failed to lookup region", kTag);
-  env_.server_id_ = id;
+  if (readable) env_.server_id_ = id;
   env_.server_host_ = host;
   env_.server_port_ = port;
 
@@ -157,6 +162,10 @@ bool QMSZorBEStateBEWaitLogin::ResolveServer() {
   }
   env_.server_host_ = host;
   env_.server_port_ = port;
+  // Only a login ties the settings to its back end: before, and after a new enrolment, they are
+  // already meant for the other one.
+  const auto& team = env_.login_team_;
+  if (!team || mach_.EnrolledAnew(*team)) env_.server_id_ = id;
   if (id == env_.server_id_) {
     LogInfo(LOG_QMF, "[{}] URL: {}", kTag, host);
     return true;
