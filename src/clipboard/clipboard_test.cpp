@@ -158,6 +158,25 @@ TEST_F(ClipboardTest, CopiedFilesAreOffered) {
   EXPECT_EQ(Xclip({"-o"}), "newer");
 }
 
+/// A clipboard manager that finds no owner brings back an older text.
+TEST_F(ClipboardTest, ANewerTextLeavesNoMomentWithoutOwner) {
+  Xcb manager;
+  const auto connection = manager.connect();
+  manager.query_xfixes_version();
+  xcb_xfixes_select_selection_input(connection.get(), manager.get_root_window(),
+                                    manager.intern_atom("CLIPBOARD", true),
+                                    XCB_XFIXES_SELECTION_EVENT_MASK_SELECTION_WINDOW_DESTROY |
+                                        XCB_XFIXES_SELECTION_EVENT_MASK_SELECTION_CLIENT_CLOSE);
+  for (const char* text : {"older", "newer"}) {
+    ASSERT_TRUE(Receive(text));
+    EXPECT_EQ(Xclip({"-o"}), text);
+  }
+  manager.sync();
+  EXPECT_FALSE(manager.poll_for_event());
+  clipboard_.StopSelectionOwner();
+  EXPECT_TRUE(WaitForXEvent(manager, Clock::now() + 2s));
+}
+
 /// Programs may wait for ever.
 TEST_F(ClipboardTest, WhoAsksLastIsAnsweredToo) {
   Xcb program;

@@ -51,6 +51,8 @@ class XSelection::Owner {
   }
 
   bool owning() const { return owning_; }
+  /// Until it has the selection, or can't get it.
+  void WaitForSelection() { settled_.get_future().wait_for(kSelectionTimeout); }
 
  private:
   /// A value that goes in pieces: the requestor deletes the property when it has read one.
@@ -84,20 +86,17 @@ class XSelection::Owner {
   xcb_timestamp_t since_ = 0;
   std::list<IncrTrack> transfers_;
   std::atomic<bool> owning_ = false;
+  std::promise<void> settled_;
   std::future<void> ended_;
   std::thread thread_;
 };
 
 void XSelection::Owner::Run() {
   SetThreadName("XSelection");
-  if (!xcb_.connect()) return LogError(LOG_QMF, "[{}] Failed to connect X server", kTag);
-  const uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
-  window_ = xcb_.create_window(kClipboardWindow, XCB_CW_EVENT_MASK, &events);
-  if (window_ == 0)
-    return LogError(LOG_QMF, "[{}] Failed to create dummy window for sending clipboard", kTag);
-  if (Acquire()) {
+  owning_ = Acquire();
+  settled_.set_value();
+  if (owning_) {
     LogDebug(LOG_QMF, "[{}] => Owning selection", kTag);
-    owning_ = true;
     Serve();
     owning_ = false;
     LogDebug(LOG_QMF, "[{}] => Owner thread end", kTag);
@@ -112,6 +111,16 @@ void XSelection::Owner::Run() {
 }
 
 bool XSelection::Owner::Acquire() {
+  if (!xcb_.connect()) {
+    LogError(LOG_QMF, "[{}] Failed to connect X server", kTag);
+    return false;
+  }
+  const uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
+  window_ = xcb_.create_window(kClipboardWindow, XCB_CW_EVENT_MASK, &events);
+  if (window_ == 0) {
+    LogError(LOG_QMF, "[{}] Failed to create dummy window for sending clipboard", kTag);
+    return false;
+  }
   selection_ = Atom("CLIPBOARD");
   since_ = GetServerTime();
   xcb_.set_selection_owner(window_, selection_, since_);
@@ -259,9 +268,13 @@ void XSelection::set_files(const std::vector<std::string>& paths) {
 
 void XSelection::Publish(Offer offer) {
   std::lock_guard lock(mutex_);
-  owner_.reset();
-  if (!offer.values.begin()->second.bytes->empty())
-    owner_ = std::make_unique<Owner>(std::move(offer));
+  std::unique_ptr<Owner> next;
+  if (!offer.values.begin()->second.bytes->empty()) {
+    next = std::make_unique<Owner>(std::move(offer));
+    next->WaitForSelection();
+  }
+  // Only now the former owner goes: a clipboard manager that finds none brings back an older text.
+  owner_ = std::move(next);
 }
 
 void XSelection::stop() {
