@@ -114,7 +114,7 @@ int CaptorVideo::Start() {
   video_config_.SrcBpp = static_cast<uint32_t>(env_data_->screen_.bits_per_pixel);
   video_config_.ScaleRatio = 1.0f;
   video_config_.BitrateRequest = bitrate_applied_ = bitrate_request_;
-  env_data_->LeavePictures(display_index_);
+  env_data_->ReturnPlaces(display_index_);
   video_stream_ = env_data_->video_stream_;
   return video_stream_ ? 0 : 1;
 }
@@ -224,9 +224,8 @@ bool CaptorVideo::ReadViewer(void* buffer, size_t size, const std::function<bool
   return true;
 }
 
-bool CaptorVideo::ReadSmallRequest(const CEnvData& session, bool token_read) {
+bool CaptorVideo::ReadSmallRequest() {
   std::array<uint8_t, kSmallRequestSize> request{};
-  if (session.overlapping_ack_ && !token_read) return true;
   if (!ReadViewer(request.data(), request.size())) {
     LogNetworkError("recv small req from QMC error", -1);
     return false;
@@ -282,40 +281,26 @@ void CaptorVideo::ApplyScaleToken(CEnvData& session, uint32_t token, uint32_t di
   ScaleDestination();
 }
 
-bool CaptorVideo::ReadToken(CEnvData& session, uint32_t display, uint32_t* token) {
-  bool pay = true, taken_over = false;
-  const int free_frames = GetFpsClass();
-  if (session.overlapping_ack_) {
-    session.UpdateVideoCfg(display, [&](VideoCfg& cfg) {
-      pay = cfg.unacknowledged >= free_frames;
-      cfg.unacknowledged = pay ? free_frames : cfg.unacknowledged + 1;
-    });
+bool CaptorVideo::ReadToken(CEnvData& session, uint32_t display, uint32_t* token, bool* placed) {
+  std::array<uint8_t, 4> bytes;
+  const char* failure = nullptr;
+  const bool read = ReadViewer(bytes.data(), bytes.size(),
+                               [&] { return *placed = session.TakePlace(display, GetFpsClass()); });
+  if (*placed) return true;
+  if (!read)
+    failure = "recv ack (token) from QMC error";
+  else if (uint32_t id;
+           session.overlapping_ack_ && session.multi_video_stream_ && !ReadViewer(&id, sizeof id))
+    failure = "recv ack (display_id) from QMC error";
+  if (failure) {
+    if (!Stopping()) LogNetworkError(failure, -1);
+    LogError(LOG_OBJ, "[{}] [{}, {}] error - read ack. ret: {}", kTag, session_index(),
+             display_index_, -1);
+    return false;
   }
-  if (pay) {
-    std::array<uint8_t, 4> bytes;
-    const char* failure = nullptr;
-    const auto take_over = [&] {
-      taken_over = !session.overlapping_ack_ && session.TakeOverPicture(display);
-      return taken_over;
-    };
-    const bool read = ReadViewer(bytes.data(), bytes.size(), take_over);
-    if (taken_over) return true;
-    if (!read)
-      failure = "recv ack (token) from QMC error";
-    else if (uint32_t id;
-             session.overlapping_ack_ && session.multi_video_stream_ && !ReadViewer(&id, sizeof id))
-      failure = "recv ack (display_id) from QMC error";
-    if (failure) {
-      if (!Stopping()) LogNetworkError(failure, -1);
-      LogError(LOG_OBJ, "[{}] [{}, {}] error - read ack. ret: {}", kTag, session_index(),
-               display_index_, -1);
-      return false;
-    }
-    *token = ByteReader(bytes.data(), bytes.size()).U32Le();
-    if (!session.overlapping_ack_)
-      session.UpdateVideoCfg(display, [](VideoCfg& cfg) { ++cfg.owed; });
-  }
-  return !session.small_screen_ || ReadSmallRequest(session, pay);
+  *token = ByteReader(bytes.data(), bytes.size()).U32Le();
+  session.FreePlace();
+  return !session.small_screen_ || ReadSmallRequest();
 }
 
 int CaptorVideo::OnSourceMsg(const std::shared_ptr<CEnvData>& session, uint32_t display) {
@@ -324,8 +309,15 @@ int CaptorVideo::OnSourceMsg(const std::shared_ptr<CEnvData>& session, uint32_t 
     publish_config_ |= std::exchange(reconfig_pending_, false);
     return 0;
   }
-  uint32_t token = session->video_stream_ ? kTokenPlain : 0;
-  if (session->video_stream_ && !ReadToken(*session, display, &token)) return -1;
+  for (bool placed = false; !placed;) {
+    uint32_t token = kTokenPlain;  // which a picture counts as that need not wait for one
+    if (!ReadToken(*session, display, &token, &placed)) return -1;
+    ApplyToken(*session, display, token);
+  }
+  return 0;
+}
+
+void CaptorVideo::ApplyToken(CEnvData& session, uint32_t display, uint32_t token) {
   LogTrace(LOG_OBJ, "[{}] [{}, {}] get sync ack: 0x{:x}...", kTag, session_index(), display_index_,
            token);
 
@@ -337,7 +329,7 @@ int CaptorVideo::OnSourceMsg(const std::shared_ptr<CEnvData>& session, uint32_t 
   const uint64_t bitrate = bitrate_request_;
   const bool bitrate_changed = bitrate != bitrate_applied_;
   if (bitrate_changed) video_config_.BitrateRequest = bitrate_applied_ = bitrate;
-  if ((token & 0xFFFFFFF0) == kTokenScale) ApplyScaleToken(*session, token, display);
+  if ((token & 0xFFFFFFF0) == kTokenScale) ApplyScaleToken(session, token, display);
 
   if (token == kTokenPlain) {
     if (std::exchange(reconfig_pending_, false)) {
@@ -348,16 +340,15 @@ int CaptorVideo::OnSourceMsg(const std::shared_ptr<CEnvData>& session, uint32_t 
       LogInfo(LOG_OBJ, "[{}] [{}, {}] Change encoder bitrate: {}", kTag, session_index(),
               display_index_, static_cast<uint32_t>(bitrate));
     }
-    return 0;
+    return;
   }
   reconfig_pending_ = false;
-  const bool ignored = (token == kTokenIgnored && session->overlapping_ack_) ||
-                       (token & 0xFFFFFFF0) == kTokenMonitor;
+  const bool ignored =
+      (token == kTokenIgnored && session.overlapping_ack_) || (token & 0xFFFFFFF0) == kTokenMonitor;
   if (!ignored) {
     publish_config_ = true;
     LogScale();
   }
-  return 0;
 }
 
 void CaptorVideo::LogScale() const {

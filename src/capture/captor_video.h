@@ -11,7 +11,7 @@
 class socket_stream_virtual;
 
 /// What all screen captors share: the configuration they publish to their encoder, and the
-/// exchange of tokens with the viewer, who pays for each frame with one.
+/// exchange of tokens with the viewer, who acknowledges each frame with one.
 ///
 /// The media manager binds it to one display of a session, links it and drives Init, Start
 /// and Stop. A captor stops the encoder it feeds before itself: until then the encoder may
@@ -42,7 +42,7 @@ class CaptorVideo : public Captor {
   /// True when the capture is to end, so that waits for the viewer end too.
   virtual bool Stopping() const = 0;
 
-  /// Waits until the viewer has paid for a frame and does what its token asks.
+  /// Waits until the viewer takes one more frame, and does what its tokens ask.
   /// 0: go on. -1: the capture must end.
   virtual int OnSourceMsg(const std::shared_ptr<CEnvData>& session, uint32_t display);
   /// Whether the viewer asks for something that the next pictures must not keep waiting.
@@ -68,9 +68,10 @@ class CaptorVideo : public Captor {
  private:
   /// All `size` bytes or nothing. `give_up` is asked while not a single one has come.
   bool ReadViewer(void* buffer, size_t size, const std::function<bool()>& give_up = {});
-  /// The viewer's word for the next frame, or nothing while it allows frames without one.
-  bool ReadToken(CEnvData& session, uint32_t display, uint32_t* token);
-  bool ReadSmallRequest(const CEnvData& session, bool token_read);
+  /// The viewer's next word, unless there is a place for a picture first.
+  bool ReadToken(CEnvData& session, uint32_t display, uint32_t* token, bool* placed);
+  bool ReadSmallRequest();
+  void ApplyToken(CEnvData& session, uint32_t display, uint32_t token);
   void ApplyScaleToken(CEnvData& session, uint32_t token, uint32_t display);
   void ScaleDestination();
   void LogScale() const;

@@ -381,7 +381,6 @@ TEST_F(CaptorTest, OverlappingAcknowledgementsGiveCredit) {
   auto server = XServer::Virtual(640, 480);
   StartScreen();
   env_->overlapping_ack_ = true;
-  env_->UpdateVideoCfg(0, [](VideoCfg& cfg) { cfg.unacknowledged = -1; });
   auto& encoder = StartCaptor();
   for (int i = 0; i < 4; ++i) ASSERT_TRUE(encoder.Next()) << i;
   EXPECT_FALSE(encoder.Next([](auto&) { return true; }, 1s));

@@ -201,17 +201,20 @@ bool ScreenCaptor::CaptureFrame() {
   std::unique_lock hand_over(env_data_->frame_mutex_, std::defer_lock);
   while (!hand_over.try_lock_for(kRetry))
     if (stop_requested()) return false;
-  if (!token_in_hand_ && OnSourceMsg(env_data_, display_index_) != 0) return false;
-  token_in_hand_ = true;
+  if (OnSourceMsg(env_data_, display_index_) != 0) return false;
 
   // The picture is read only now, so the viewer gets what is on the screen after its token. The
   // wait for it may have been long.
   MonitorView monitor;
-  if (DisplayLeft() || !GetMonitor(&monitor) || monitor != monitor_) return true;
+  if (DisplayLeft() || !GetMonitor(&monitor) || monitor != monitor_) {
+    env_data_->ReturnPlace(display_index_);
+    return true;
+  }
   const bool with_pointer = cursor_blending_;
   const bool repeated = !Changed(monitor_, with_pointer);
   const uint8_t* picture = repeated ? frame_pkg_.data : Grab(monitor_, with_pointer);
   if (!picture) {
+    env_data_->ReturnPlace(display_index_);
     hand_over.unlock();
     if (!std::exchange(no_image_logged_, true))
       LogWarning(LOG_QMF, "[{}] [{}, {}] No image for screen...", kTag, session_index(),
@@ -220,7 +223,6 @@ bool ScreenCaptor::CaptureFrame() {
     return true;
   }
   no_image_logged_ = false;
-  token_in_hand_ = false;
   repeats_ = repeated ? repeats_ + 1 : 0;
 
   frame_pkg_.display_id = monitor_id_;

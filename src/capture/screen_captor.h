@@ -66,7 +66,6 @@ class ScreenCaptor : public CaptorVideo, public CBaseThread {
   uint32_t move_count_ = 0;  // the screen manager's when the display was opened
   MonitorView monitor_;      // what buffers and configuration fit
   std::atomic<bool> reinit_pending_ = false;
-  bool token_in_hand_ = false;  // the viewer has paid for a frame that it has not got yet
   bool no_image_logged_ = false;
   int32_t frame_type_ = 0;
   Clock::time_point next_tick_;

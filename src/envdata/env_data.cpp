@@ -1,6 +1,7 @@
 #include "envdata/env_data.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/logger.h"
 #include "base/registry.h"
@@ -120,21 +121,35 @@ void CEnvData::SetVideoMonitors(const std::vector<VideoSize>& monitors) {
     video_cfgs_.push_back(cfg);
   }
   for (size_t i = monitors.size(); i < video_cfgs_.size(); ++i)
-    left_pictures_ += video_cfgs_[i].owed;
+    places_taken_ -= video_cfgs_[i].owed;
   video_cfgs_.resize(monitors.size());
 }
 
-bool CEnvData::TakeOverPicture(size_t index) {
+bool CEnvData::TakePlace(size_t index, int32_t ahead) {
   std::lock_guard lock(video_mutex_);
-  if (left_pictures_ == 0 || index >= video_cfgs_.size()) return false;
-  --left_pictures_;
+  const auto streams = static_cast<int32_t>(video_cfgs_.size());
+  const int32_t places = overlapping_ack_ ? streams * (ahead + streams) : 0;
+  if (places_taken_ >= places || index >= video_cfgs_.size()) return false;
+  ++places_taken_;
   ++video_cfgs_[index].owed;
   return true;
 }
 
-void CEnvData::LeavePictures(size_t index) {
+void CEnvData::FreePlace() {
   std::lock_guard lock(video_mutex_);
-  if (index < video_cfgs_.size()) left_pictures_ += std::exchange(video_cfgs_[index].owed, 0);
+  --places_taken_;
+}
+
+void CEnvData::ReturnPlace(size_t index) {
+  std::lock_guard lock(video_mutex_);
+  if (index >= video_cfgs_.size() || video_cfgs_[index].owed == 0) return;
+  --video_cfgs_[index].owed;
+  --places_taken_;
+}
+
+void CEnvData::ReturnPlaces(size_t index) {
+  std::lock_guard lock(video_mutex_);
+  if (index < video_cfgs_.size()) places_taken_ -= std::exchange(video_cfgs_[index].owed, 0);
 }
 
 void CEnvData::UseFps(size_t index, bool smooth) {

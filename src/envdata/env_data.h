@@ -55,9 +55,8 @@ struct VideoCfg {
   VideoSize box;            // what the viewer gives this stream
   VideoSize initial;
   uint16_t fps = 0;
-  int32_t unacknowledged = 0;  // frames ahead of the viewer; below 0: frames still free
-  uint64_t packets = 0;        // encoded pictures handed to the transport
-  int32_t owed = 0;            // pictures that the viewer has paid for and not got yet
+  uint64_t packets = 0;  // encoded pictures handed to the transport
+  int32_t owed = 0;      // pictures that it took a place for and has not sent yet
 };
 
 /// What one remote session has negotiated, shared by all its components.
@@ -93,11 +92,17 @@ class CEnvData {
   /// with their monitor's size.
   void SetVideoMonitors(const std::vector<VideoSize>& monitors);
 
-  /// A viewer who pays for each picture waits until one comes, and cares little on which stream.
-  /// What an ended stream owed him, another takes over: this one now owes one more, or false.
-  bool TakeOverPicture(size_t index);
-  /// The stream begins anew: what it owed is for any stream to take over.
-  void LeavePictures(size_t index);
+  // The viewer acknowledges each picture with a token, and gets no more than so many ahead of them.
+  // All streams share these places, since a viewer who waits for a picture cares little on which.
+  /// A place for the stream's next picture; false while all are taken. `ahead`: how many pictures
+  /// a stream alone may be ahead.
+  bool TakePlace(size_t index, int32_t ahead);
+  /// A token has come.
+  void FreePlace();
+  /// The stream can't send the picture that it took its last place for.
+  void ReturnPlace(size_t index);
+  /// The same for all that it has not sent yet.
+  void ReturnPlaces(size_t index);
 
   void UseSharpFps(size_t index);
   void UseSmoothFps(size_t index);
@@ -194,7 +199,7 @@ class CEnvData {
 
   mutable std::mutex video_mutex_;  // guards all down to the two rates
   std::vector<VideoCfg> video_cfgs_;
-  int32_t left_pictures_ = 0;  // owed by streams that have ended
+  int32_t places_taken_ = 0;  // below 0: by tokens that came before their pictures
   bool smooth_mode_ = false;
   uint16_t sharp_fps_ = 15;
   uint16_t smooth_fps_ = 15;

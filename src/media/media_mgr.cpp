@@ -193,10 +193,6 @@ void CMediaMgr::ConfigMonitors() {
     if (!chain) break;  // the session goes on without this monitor
     chains.push_back(*chain);
   }
-  // Each viewer may be behind by some frames, of all monitors together.
-  for (size_t i = 0; i < chains.size(); ++i)
-    env_data_->UpdateVideoCfg(
-        i, [&](VideoCfg& cfg) { cfg.unacknowledged = -static_cast<int32_t>(chains.size()); });
   {
     std::lock_guard chains_lock(chains_mutex_);
     chains_ = chains;

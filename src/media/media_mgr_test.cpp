@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "base/obj_mgr.h"
+#include "base/process.h"
 #include "base/registry.h"
 #include "base/test_dir.h"
 #include "capture/media_pkg.h"
@@ -79,6 +80,7 @@ class MediaMgrTest : public testing::Test {
     env_ = std::make_shared<CEnvData>(Xcb::ProbeScreen());
     env_->encoder_profile_ = profile;
     env_->pp_config_ = accepts_hardware_;
+    env_->overlapping_ack_ = overlapping_ack_;
     viewer_ = std::make_unique<MediaViewer>(*env_);
     if (link) env_->video_stream_ = std::make_shared<socket_stream_virtual>(TLV_VIDEO1, link, true);
     media_ = std::make_shared<CMediaMgr>(owner_.get(), env_);
@@ -97,6 +99,7 @@ class MediaMgrTest : public testing::Test {
 
   TestDir dir_;
   bool accepts_hardware_ = false;  // what a GPU encodes
+  bool overlapping_ack_ = false;
   // Shared, since the dispatcher may still hold it when the test ends.
   const std::shared_ptr<Owner> owner_ = std::make_shared<Owner>();
   std::shared_ptr<CEnvData> env_;
@@ -193,6 +196,15 @@ TEST_F(MediaMgrTest, MonitorsComeAndGo) {
   EXPECT_TRUE(Shows(Decode(pictures[1]).back(), 1000, 500, 0xC00000));
   EXPECT_TRUE(Shows(Decode(pictures[2]).back(), 1000, 500, 0x0000C0));
 
+  // While one stream waits for the viewer, its monitor changes.
+  for (const char* mode : {"1280x1024", "1024x768", "1920x1080"}) {
+    ASSERT_EQ(SystemFull("xrandr", {"--output", "DUMMY0", "--mode", mode, "--output", "DUMMY1",
+                                    "--mode", mode, "--right-of", "DUMMY0"}),
+              0);
+    ASSERT_TRUE(screen->UpdateMonitorInfo());
+    fetch(3);
+  }
+
   show(2);
   EXPECT_EQ(env_->VideoCount(), 1u);
   fetch(5);  // may be on their way still
@@ -206,6 +218,19 @@ TEST_F(MediaMgrTest, MonitorsComeAndGo) {
   pictures.clear();
   fetch(20);
   EXPECT_EQ(pictures.size(), 2u);
+}
+
+TEST_F(MediaMgrTest, NoChangeOfMonitorPutsTheHostFurtherAhead) {
+  auto server = XServer::Dummy(2);
+  overlapping_ack_ = true;
+  StartSession();
+  int unacknowledged = 0;
+  for (int monitor : {2, 1, 2}) {
+    while (viewer_->ReadPicture(1)) ++unacknowledged;
+    EXPECT_EQ(unacknowledged, 4);
+    ASSERT_TRUE(ScreenMgr::Instance()->SetActiveMonitorWithId(monitor));
+    Send(E_SWITCH_MONITOR);
+  }
 }
 
 TEST_F(MediaMgrTest, SilentSessionTellsItsFormatOnly) {

@@ -32,8 +32,8 @@ std::vector<uint8_t> MediaViewer::Read(TLV_TAG tag, size_t size, int timeout) {
   return bytes;
 }
 
-std::optional<ReceivedPicture> MediaViewer::ReadPicture() {
-  const auto header = Read(TLV_VIDEO1, 12);
+std::optional<ReceivedPicture> MediaViewer::ReadPicture(int timeout) {
+  const auto header = Read(TLV_VIDEO1, 12, timeout);
   ByteReader reader(header.data(), header.size());
   const uint32_t size = reader.U32Le();
   ReceivedPicture picture{.display_id = static_cast<int32_t>(reader.U32Le()),

@@ -29,8 +29,8 @@ class MediaViewer {
 
   /// Pays for one picture.
   void SendToken(uint32_t token = 0x12340000);
-  /// Empty when none comes for 10 s.
-  std::optional<ReceivedPicture> ReadPicture();
+  /// Empty when none comes for that many seconds.
+  std::optional<ReceivedPicture> ReadPicture(int timeout = 10);
   std::optional<ReceivedPicture> FetchPicture();
   std::optional<SoundPacket> ReadSound(int timeout = 10);
   /// The next `size` bytes of a stream, fewer when they don't come in time.
