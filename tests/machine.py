@@ -163,7 +163,7 @@ class Desktop:
         self.environment = {
             "PATH": os.environ["PATH"], "HOME": str(self.home), "USER": name, "LANG": "C.UTF-8",
             "DISPLAY": self.display, "XDG_RUNTIME_DIR": str(self.runtime)}
-        self._start_sound()
+        self.start_sound()
         self._register()
 
     def spawn(self, *command, **options):
@@ -223,10 +223,11 @@ class Desktop:
             raise RuntimeError("Xvfb did not start")
         return f":{number}"
 
-    def _start_sound(self):
-        self.spawn("pulseaudio", "-n", "--daemonize=no", "--exit-idle-time=-1", "--log-level=error",
-                   "-L", "module-native-protocol-unix",
-                   "-L", "module-null-sink sink_name=speaker rate=48000")
+    def start_sound(self):
+        self.sound = self.spawn(
+            "pulseaudio", "-n", "--daemonize=no", "--exit-idle-time=-1", "--log-level=error",
+            "-L", "module-native-protocol-unix",
+            "-L", "module-null-sink sink_name=speaker rate=48000")
         if not wait_for((self.runtime / "pulse/native").exists):
             raise TimeoutError("the sound server did not start")
 

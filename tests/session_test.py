@@ -365,6 +365,11 @@ class Daemon(SessionTest, unittest.TestCase):
         source = bob.runtime / source.name
         self.assertTrue(source.exists())
 
+        # A new sound server knows nothing of it.
+        bob.sound.kill()
+        bob.sound.wait()
+        server.unlink()
+        bob.start_sound()
         first.end()
         self.assertTrue(wait_for(lambda: second.microphone == MICROPHONE_OFFERED))
         self.assertFalse(source.exists())

@@ -238,6 +238,8 @@ void CMicMgr::ClearMic() {
     Registry::Instance().RemoveKey(kSourceKey);
     if (user_ && !source_file_path_.empty())
       if (const UserRights rights(*user_); rights) unlink(source_file_path_.c_str());
+    // Also after a restart of the sound server, which has left no source to delete.
+    if (sound.GetSourceCreater() == SessionId()) sound.SetSourceCreater(0);
   }
   fifo_.reset();
   source_file_path_.clear();
