@@ -68,6 +68,7 @@ bool CRemoteUSBManager::AttachUSBDevice(const std::string& hardware_id, int chan
     LogError(LOG_QMF, "[{}] AttachUSBDevice(): Uninitialized!", kTag);
     return false;
   }
+  std::lock_guard in_order(commands_mutex_);
   {
     std::lock_guard lock(devices_mutex_);
     const auto known = devices_.find(hardware_id);
@@ -75,6 +76,7 @@ bool CRemoteUSBManager::AttachUSBDevice(const std::string& hardware_id, int chan
       LogError(LOG_QMF, "[{}] AttachUSBDevice(): HW ID already exists!", kTag);
       return false;
     }
+    if (known != devices_.end() && known->second.detaching) ++leaving_[hardware_id];
     devices_[hardware_id] = {.channel = channel, .session_id = session_id};
   }
   if (SendCommand(CMD_ATTACH, hardware_id)) return true;
@@ -87,7 +89,7 @@ void CRemoteUSBManager::OnAttached(const std::string& hardware_id, int result) {
   int channel;
   {
     std::lock_guard lock(devices_mutex_);
-    const auto device = devices_.find(hardware_id);
+    const auto device = FindPresent(hardware_id);
     if (device == devices_.end()) {
       return LogError(LOG_QMF,
                       "[{}] [VHCI] RETURN_VHCI_ATTACH, failed to find ftc_session_idx for {}", kTag,
@@ -110,6 +112,7 @@ bool CRemoteUSBManager::DetachUSBDevice(const std::string& hardware_id, int chan
     LogError(LOG_QMF, "[{}] DetachUSBDevice({}): Uninitialized", kTag, hardware_id);
     return false;
   }
+  std::lock_guard in_order(commands_mutex_);
   {
     std::lock_guard lock(devices_mutex_);
     const auto device = devices_.find(hardware_id);
@@ -124,8 +127,12 @@ void CRemoteUSBManager::OnDetached(const std::string& hardware_id, int result) {
   LogInfo(LOG_QMF, "[{}] [VHCI] RETURN_VHCI_DETACH, HW ID = {}, result = {} ({})", kTag,
           hardware_id, result, ResultName(result));
   {
-    // One that is only being attached came after the detached one, from another session maybe.
     std::lock_guard lock(devices_mutex_);
+    if (const auto left = leaving_.find(hardware_id); left != leaving_.end()) {
+      if (--left->second == 0) leaving_.erase(left);
+      return;
+    }
+    // One that is only being attached came after the detached one, from another session maybe.
     const auto device = devices_.find(hardware_id);
     if (device == devices_.end() || !(device->second.attached || device->second.detaching)) return;
   }
@@ -136,6 +143,11 @@ void CRemoteUSBManager::RemoveHardwareID(const std::string& hardware_id) {
   std::lock_guard lock(devices_mutex_);
   if (devices_.erase(hardware_id) > 0)
     LogDebug(LOG_QMF, "[{}] RemoveHardwareID(): HW ID = {}", kTag, hardware_id);
+}
+
+CRemoteUSBManager::Devices::iterator CRemoteUSBManager::FindPresent(
+    const std::string& hardware_id) {
+  return leaving_.contains(hardware_id) ? devices_.end() : devices_.find(hardware_id);
 }
 
 void CRemoteUSBManager::MarkDetached(const DeviceData& message) {
@@ -164,17 +176,17 @@ void CRemoteUSBManager::ForwardVhciData(const void* data, size_t size) {
   const auto message = DeviceData::Parse(data, size);
   if (!message) return LogError(LOG_QMF, "[{}] [VHCI] HardwareID is empty!", kTag);
   if (message->kind == DeviceData::RETURN_ATTACH) LogDevice(message->hardware_id, message->payload);
-  if (message->kind == DeviceData::DETACH && !message->payload.empty()) MarkDetached(*message);
   int channel;
   {
     std::lock_guard lock(devices_mutex_);
-    const auto device = devices_.find(message->hardware_id);
+    const auto device = FindPresent(message->hardware_id);
     if (device == devices_.end()) {
       return LogError(LOG_QMF, "[{}] [VHCI] Invalid USB device data, HW ID = {}", kTag,
                       message->hardware_id);
     }
     channel = device->second.channel;
   }
+  if (message->kind == DeviceData::DETACH && !message->payload.empty()) MarkDetached(*message);
   SendToStub(channel, {{"request", "usbData"}, {"hardwareID", message->hardware_id}}, data, size);
 }
 
@@ -188,11 +200,13 @@ void CRemoteUSBManager::DetachChannelDevices(int channel) {
 
 void CRemoteUSBManager::DetachDevices(const std::function<bool(const Device&)>& chosen) {
   std::vector<std::string> ids;
+  std::lock_guard in_order(commands_mutex_);
   {
     std::lock_guard lock(devices_mutex_);
     std::erase_if(devices_, [&](const auto& device) {
       if (!chosen(device.second)) return false;
       ids.push_back(device.first);
+      ++leaving_[device.first];
       return true;
     });
   }
@@ -214,6 +228,7 @@ void CRemoteUSBManager::OnDisconnected() {
   {
     std::lock_guard lock(devices_mutex_);
     lost.swap(devices_);
+    leaving_.clear();
   }
   for (const auto& [hardware_id, device] : lost) {
     LogInfo(LOG_QMF, "[{}] Send detached event to STUB, FtcSessionIdx = {}, HW ID = {}", kTag,

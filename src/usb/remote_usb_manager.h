@@ -106,6 +106,8 @@ class CRemoteUSBManager : public UsbRedirection,
   void OnDetached(const std::string& hardware_id, int result);
   void DetachDevices(const std::function<bool(const Device&)>& chosen);
   void OnDisconnected();
+  /// The device that the program speaks of now; with devices_mutex_ held.
+  Devices::iterator FindPresent(const std::string& hardware_id);
   void MarkDetached(const DeviceData& message);
   void RemoveHardwareID(const std::string& hardware_id);
   void SendToStub(int channel, const OrderedJson& json, const void* data = nullptr,
@@ -124,6 +126,11 @@ class CRemoteUSBManager : public UsbRedirection,
   std::mutex send_mutex_;  // held for one frame
   std::atomic<InitState> init_state_ = InitState::Unknown;
 
-  std::mutex devices_mutex_;  // guards devices_
+  /// Held while the devices change and until the program is told, so that it hears in that order.
+  std::mutex commands_mutex_;
+  std::mutex devices_mutex_;  // guards the two below
   Devices devices_;
+  /// Detaches that the program has yet to answer, of devices that are no longer in the table. What
+  /// it says until then is about them, also when the same one is being attached again.
+  std::map<std::string, int> leaving_;
 };

@@ -125,6 +125,17 @@ TEST_F(UsbTest, LeadsDevicesThrough) {
   }
 }
 
+TEST_F(UsbTest, ADeviceThatComesBackWhileItIsAttachedWorks) {
+  Fault("slow");
+  ASSERT_TRUE(usb_->Start());
+  Attach("dev1");
+  usb_->DetachChannelDevices(1);
+  Attach("dev1", 2);
+  EXPECT_TRUE(Told(R"(2{"request":"usbAttach","hardwareID":"dev1","errorCode":0})"));
+  Request("usbData", "dev1", 2, Message("dev1", 9, "ping"));
+  EXPECT_TRUE(Told(R"(2{"request":"usbData","hardwareID":"dev1"}+ping)"));
+}
+
 TEST_F(UsbTest, StartsAProgramThatDiedAnew) {
   Fault("die");
   ASSERT_TRUE(usb_->Start());

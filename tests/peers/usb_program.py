@@ -6,6 +6,7 @@ when it is attached, and returns what is sent to it. USB_FAULT in the environmen
 
     die      end at the first attach
     deaf     never listen, nor end when asked to
+    slow     take half a second for each attach
     hang     neither read nor answer, after the first attach
     flood    send a thousand frames of nobody's device, and nonsense, before each answer
 """
@@ -56,6 +57,8 @@ def main():
             sys.exit(3)
         if command == ATTACH and FAULT == "hang":
             time.sleep(60)
+        if command == ATTACH and FAULT == "slow":
+            time.sleep(0.5)
         if FAULT == "flood":
             for _ in range(1000):
                 send(DATA, device_data("nobody's", 7, bytes(3000)))
