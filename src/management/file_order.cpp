@@ -275,7 +275,7 @@ class FileOrder {
       if (change.value.empty()) continue;
       LogDebug(LOG_QMF, "[{}] FileDispatch(): {} {} {}", kTag, change.program, change.value,
                entry.path);
-      if (RunProgram(state_.user, {change.program, "--", change.value, "/proc/self/fd/3"}, -1,
+      if (RunProgram(state_.user, {change.program, "--", change.value, "/proc/self/fd/3"}, {},
                      file.get()) == ProgramEnd::SUCCEEDED)
         continue;
       LogError(LOG_QMF, "[{}] FileDispatch(): {} failed", kTag, change.program);

@@ -1,7 +1,10 @@
 #include "management/run_program.h"
 
 #include <fcntl.h>
+#include <poll.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -44,6 +47,46 @@ void EndGroup(pid_t group) {
   kill(-group, SIGKILL);
 }
 
+/// What a program writes, on its way into a file. The program sees a pipe: it may open
+/// "/dev/stderr" anew, whoever it runs as, and that empties nothing.
+class OutputPipe {
+ public:
+  OutputPipe(int file, uint64_t limit) : file_(file), left_(limit) {
+    int ends[2];
+    if (file < 0 || pipe2(ends, O_CLOEXEC) != 0) return;
+    reader_.reset(ends[0]);
+    writer_.reset(ends[1]);
+    fchmod(ends[1], 0222);
+  }
+
+  int writer() const { return writer_.get(); }
+  void CloseWriter() { writer_.reset(); }
+
+  /// Waits for output, and takes what is there.
+  void Take(std::chrono::milliseconds time) {
+    pollfd ready{reader_.get(), POLLIN, 0};  // without a reader it only waits
+    if (poll(&ready, 1, static_cast<int>(time.count())) <= 0) return;
+    char buffer[65536];  // all that a pipe holds
+    const ssize_t count = read(reader_.get(), buffer, sizeof buffer);
+    if (count <= 0) return reader_.reset();
+    const auto kept = static_cast<ssize_t>(std::min<uint64_t>(count, left_));
+    left_ = write(file_, buffer, kept) == kept ? left_ - kept : 0;
+  }
+
+  /// What the program left running may go on writing, to nobody.
+  void LeaveBehind(int nothing) {
+    pollfd end{reader_.get(), 0, 0};
+    if (!reader_ || poll(&end, 1, 0) != 0) return;
+    const pid_t pid = Spawn("setsid", {"--fork", "cat"}, {reader_.get(), nothing, nothing});
+    if (pid > 0) Reap(pid);
+  }
+
+ private:
+  const int file_;
+  uint64_t left_;  // bytes; the rest is dropped
+  UniqueFd reader_, writer_;
+};
+
 }  // namespace
 
 std::optional<std::vector<std::string>> SplitWords(const std::string& text) {
@@ -84,13 +127,14 @@ void Pause(std::chrono::nanoseconds time) {
   }
 }
 
-ProgramEnd RunProgram(const std::string& user, std::vector<std::string> words, int output, int file,
-                      std::optional<steady_clock::time_point> deadline) {
+ProgramEnd RunProgram(const std::string& user, std::vector<std::string> words, ProgramOutput output,
+                      int file, std::optional<steady_clock::time_point> deadline) {
   // Not even for a moment: what it does first may not bear to be cut off.
   if (deadline && steady_clock::now() > *deadline) return ProgramEnd::TIMED_OUT;
   const UniqueFd nothing(open("/dev/null", O_RDWR | O_CLOEXEC));
-  if (output < 0) output = nothing.get();
-  std::vector<int> descriptors = {nothing.get(), output, output};
+  OutputPipe pipe(output.file, output.limit);
+  const int writer = output.file < 0 ? nothing.get() : pipe.writer();
+  std::vector<int> descriptors = {nothing.get(), writer, writer};
   if (file >= 0) descriptors.push_back(file);
 
   std::string program = words.front();
@@ -109,15 +153,18 @@ ProgramEnd RunProgram(const std::string& user, std::vector<std::string> words, i
     LogError(LOG_QMF, "[{}] Cannot start {}: {}", "OneToMany", program, ErrnoToString(errno));
     return ProgramEnd::FAILED;
   }
+  pipe.CloseWriter();
 
-  for (auto pause = 1ms; !HasEnded(pid); pause = std::min(pause * 2, 50ms)) {
-    const bool late = deadline && steady_clock::now() > *deadline;
-    if (late || ThreadInterrupted()) {
-      EndGroup(pid);
-      Reap(pid);
-      return late ? ProgramEnd::TIMED_OUT : ProgramEnd::FAILED;
-    }
-    std::this_thread::sleep_for(pause);
+  bool late = false, ended = false;
+  for (auto pause = 1ms; !(ended = HasEnded(pid)); pause = std::min(pause * 2, 50ms)) {
+    late = deadline && steady_clock::now() > *deadline;
+    if (late || ThreadInterrupted()) break;
+    pipe.Take(pause);
   }
-  return Reap(pid) ? ProgramEnd::SUCCEEDED : ProgramEnd::FAILED;
+  if (!ended) EndGroup(pid);
+  const bool succeeded = Reap(pid) && ended;
+  pipe.Take(0ms);
+  pipe.LeaveBehind(nothing.get());
+  if (late) return ProgramEnd::TIMED_OUT;
+  return succeeded ? ProgramEnd::SUCCEEDED : ProgramEnd::FAILED;
 }

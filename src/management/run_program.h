@@ -18,12 +18,17 @@ void Pause(std::chrono::nanoseconds time);
 
 enum class ProgramEnd { SUCCEEDED, FAILED, TIMED_OUT };
 
+/// Where standard output and error of a program go.
+struct ProgramOutput {
+  int file = -1;                // none: nowhere
+  uint64_t limit = UINT64_MAX;  // bytes; the rest is dropped
+};
+
 /// Runs a program and waits for its end. `user` empty: as the service's own. `words`: the program
-/// and its arguments, which every local user can read. `output`: its standard output and error,
-/// and `file` its descriptor 3; without them it has neither.
+/// and its arguments, which every local user can read. `file`: its descriptor 3, if any.
 ///
 /// At the deadline, or when the calling thread is interrupted, it is ended with all that it
 /// started and that did not leave its process group.
-ProgramEnd RunProgram(const std::string& user, std::vector<std::string> words, int output = -1,
-                      int file = -1,
+ProgramEnd RunProgram(const std::string& user, std::vector<std::string> words,
+                      ProgramOutput output = {}, int file = -1,
                       std::optional<std::chrono::steady_clock::time_point> deadline = {});

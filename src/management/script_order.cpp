@@ -193,8 +193,11 @@ class ScriptOrder {
     words.insert(words.end(), parameters.begin(), parameters.end());
     std::optional<steady_clock::time_point> deadline;
     if (limit_ != 0) deadline = Deadline();
-    const bool succeeded = RunProgram(user_, std::move(words), log ? log.get() : STDOUT_FILENO, -1,
-                                      deadline) == ProgramEnd::SUCCEEDED;
+    ProgramOutput output{.file = STDOUT_FILENO};
+    // One byte more, so that the log is seen to be longer.
+    if (log) output = {log.get(), std::max(LogLimit(), LogLimit() + 1)};
+    const bool succeeded =
+        RunProgram(user_, std::move(words), output, -1, deadline) == ProgramEnd::SUCCEEDED;
     if (succeeded)
       LogInfo(LOG_QMF, "[{}] ScriptOrExecutable(): {} succeeded", kTag, name_);
     else

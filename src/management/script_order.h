@@ -16,8 +16,7 @@ struct ScriptResult {
 ///
 /// The program lies in a folder of its own in /tmp, named after the order. The folder is root's
 /// until the program in it was checked; only then, when it is to run as a user, it becomes his.
-/// The log never is: it stays in a second folder, and the program has no more of it than an open
-/// descriptor.
+/// The log never is: it stays in a second folder, and the program has no more of it than a pipe.
 ///
 /// `second`: the length of one second in every wait and limit. Tests make it shorter.
 ScriptResult RunScriptOrder(const Json& order, std::chrono::nanoseconds second);

@@ -3,6 +3,7 @@
 #include <pwd.h>
 #include <sys/stat.h>
 
+#include "base/test_eventually.h"
 #include "management/run_program.h"
 #include "management/testing/order_fixture.h"
 
@@ -203,6 +204,33 @@ TEST_F(ScriptOrderTest, TheLogIsCutToItsLimit) {
   EXPECT_EQ(Run(order).result, 1);
   EXPECT_EQ(Log(), "own.log|0123");
   EXPECT_EQ(Content(own_log), "0123456789");
+
+  // It never grows far beyond.
+  const std::string size = directory_ / "size";
+  order = RootOrder("#!/bin/sh\nseq 1000000\nstat -c %s " + folder_ + ".log/* > " + size + "\n");
+  EXPECT_EQ(Run(order).result, 1);
+  EXPECT_LE(std::stoi(Content(size)), 1001);
+}
+
+TEST_F(ScriptOrderTest, AProgramMayOpenItsOutputAnew) {
+  const std::string script =
+      "#!/bin/sh -e\necho one\necho two > /dev/stderr\necho three > /dev/stdout\n";
+  Json order = Order(script);
+  AddAccount(order, "nobody", "right");
+  for (const Json& each : {order, RootOrder(script)}) {
+    EXPECT_EQ(Run(each).result, 1);
+    EXPECT_EQ(Log(), "a.sh.log|one\ntwo\nthree");
+  }
+}
+
+TEST_F(ScriptOrderTest, WhatAProgramLeavesRunningMayGoOnWriting) {
+  const std::string alive = directory_ / "alive";
+  const Json order = RootOrder("#!/bin/sh\necho started\n(while [ -e /proc/" + id_ + " ]; do " +
+                               "seq 20000; echo x >> " + alive + "; sleep .01; done) &\nexit 0\n");
+  EXPECT_EQ(Run(order).result, 1);
+  EXPECT_THAT(Log(), testing::StartsWith("a.sh.log|started"));
+  const size_t size = Content(alive).size();
+  EXPECT_TRUE(Eventually([&] { return Content(alive).size() > size + 10; }));
 }
 
 TEST_F(ScriptOrderTest, ALimitEndsTheProgramAndWhatItStarted) {
