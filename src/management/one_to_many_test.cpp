@@ -126,6 +126,25 @@ TEST_F(OneToManyTest, ReportsEveryOrderOnce) {
     EXPECT_THAT(log, Not(HasSubstr(secret)));
 }
 
+TEST_F(OneToManyTest, ARefusedOrderMayComeAgainWithConsent) {
+  const std::string script = "#!/bin/sh\n";
+  Json order = Script("4", script);
+  for (const bool arrives : {true, false}) {  // the report of the refusal
+    Answer(arrives ? Json{{"*", {{"body", R"({"result":20200})"}}}} : Json::object());
+    order["default_credential"] = Consent("17", Sha256(script), 999);
+    service_->HandleAction({{"action_executable_linux", order}});
+    EXPECT_EQ(Reports().at(0)["result"], -6);
+
+    Serve({{"a.sh", script}});
+    order["default_credential"] = Consent("17", Sha256(script));
+    service_->HandleAction({{"action_executable_linux", order}});
+    const auto reports = Reports();
+    ASSERT_EQ(reports.size(), 1u);
+    EXPECT_EQ(reports[0]["result"], 1);
+    order["action_log_id"] = "5";
+  }
+}
+
 TEST_F(OneToManyTest, OrdersWithoutUsableIdsAreRefused) {
   Serve({{"a.sh", "true"}});
   for (const char* id : {"", "../../etc/x"}) {

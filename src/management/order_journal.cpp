@@ -12,6 +12,7 @@
 #include "base/logger.h"
 #include "base/text.h"
 #include "base/unique_fd.h"
+#include "management/credentials.h"
 
 namespace {
 
@@ -35,6 +36,11 @@ Json Content(Json order) {
     for (Json& file : *files)
       if (file.is_object()) file.erase("file_url");
   return order;
+}
+
+bool WasRefused(const Json& report) {
+  const int result = JsonToInt(JsonMember(report, "result"));
+  return result == NO_CREDENTIAL || result == WRONG_PASSWORD || result == NO_VALID_CREDENTIAL;
 }
 
 bool WriteAll(const std::string& path, const std::string& text) {
@@ -71,7 +77,8 @@ bool OrderJournal::Begin(const Json& report, const Json& order) {
   const std::string digest = Digest(Content(order).dump());
   std::lock_guard lock(mutex_);
   if (Entry* entry = Find(report)) {
-    if (!entry->delivered || entry->order == digest) return false;
+    const bool known = !entry->delivered || entry->order == digest;
+    if (entry->in_work || (known && !WasRefused(entry->report))) return false;
     entries_.erase(entries_.begin() + (entry - entries_.data()));
   }
   if (entries_.size() >= kKept) {

@@ -19,7 +19,8 @@ class OrderJournal {
 
   /// `report`: what is true of the order if nothing more is heard of it. False for an order that
   /// came before. One that differs and uses the ids of an older one is new, once the back end knows
-  /// what became of that.
+  /// what became of that; and so is one that was refused: nothing was done for it, and it may bring
+  /// the right credentials now.
   bool Begin(const Json& report, const Json& order);
   /// Replaces that report by a newer one.
   void Update(const Json& report);
