@@ -12,6 +12,7 @@
 #include "base/registry.h"
 #include "base/text.h"
 #include "management/credentials.h"
+#include "management/run_program.h"
 #include "management/script_order.h"
 #include "management/status_update.h"
 #include "presence/backend_call.h"
@@ -23,6 +24,8 @@ constexpr int kFileAction = 12;  // "action_kind"
 constexpr int kProgramAction = 13;
 constexpr int kReportStatisticsId = 68;
 constexpr int kConfirmStatisticsId = 69;
+constexpr int kLongestWait = 600;  // seconds
+constexpr std::chrono::milliseconds kHeldPause{100};
 
 Json DownloadResult(const std::string& action_id, const std::string& action_log_id,
                     const std::string& domain, const FilesResult& files) {
@@ -103,7 +106,8 @@ void OneToMany::FileDispatch(const Json& order) {
   const std::string log_id = JsonToString(JsonMember(order, "action_log_id"));
   const std::string domain = Base64Decode(JsonToString(JsonMember(order, "domain")));
   auto report = [&](const FilesResult& files) { return DownloadResult(id, log_id, domain, files); };
-  if (!Begin("FileDispatch", report({}), order)) return;
+  const auto work = Begin("FileDispatch", report({}), order);
+  if (!work) return;
   const FilesResult files = RunFileOrder(
       order, second_, [&](const FilesResult& state) { journal_.Update(report(state)); });
   LogInfo(LOG_QMF,
@@ -115,7 +119,8 @@ void OneToMany::FileDispatch(const Json& order) {
 void OneToMany::ScriptOrExecutable(const Json& order) {
   const std::string id = JsonToString(JsonMember(order, "action_id"));
   const std::string log_id = JsonToString(JsonMember(order, "action_log_id"));
-  if (!Begin("ScriptOrExecutable", ExecutableResult(id, log_id, {}), order)) return;
+  const auto work = Begin("ScriptOrExecutable", ExecutableResult(id, log_id, {}), order);
+  if (!work) return;
   const ScriptResult script = RunScriptOrder(order, second_);
   LogInfo(LOG_QMF,
           "[{}] ScriptOrExecutable(): Finished, action_kind = {}, action_id = {}, "
@@ -124,18 +129,31 @@ void OneToMany::ScriptOrExecutable(const Json& order) {
   Finish(ExecutableResult(id, log_id, script));
 }
 
-/// False when the order is not to be carried out. `report`: that it was not.
-bool OneToMany::Begin(const char* order_name, const Json& report, const Json& order) {
+/// Empty when the order is not to be carried out. `report`: that it was not.
+std::shared_lock<std::shared_mutex> OneToMany::Begin(const char* order_name, const Json& report,
+                                                     const Json& order) {
+  std::shared_lock work(at_work_, std::defer_lock);
   if (!IsId(JsonMember(report, "action_id")) || !IsId(JsonMember(report, "action_log_id"))) {
     LogError(LOG_QMF, "[{}] {}(): action_id or action_log_id is empty", kTag, order_name);
     ScheduleResult(report);
-    return false;
+    return work;
   }
-  // When the service is ending, the next one tells that nothing was done.
-  if (journal_.Begin(report, order)) return !ThreadInterrupted();
+  if (journal_.Begin(report, order)) {
+    // When the service is ending, the next one tells that nothing was done.
+    while (!ThreadInterrupted() && !work.try_lock()) Pause(kHeldPause);
+    return work;
+  }
   LogInfo(LOG_QMF, "[{}] {}(): This order was already carried out", kTag, order_name);
   SendUnfinished();
-  return false;
+  return work;
+}
+
+std::unique_lock<std::shared_mutex> OneToMany::HoldOrders() {
+  std::unique_lock lock(at_work_, std::defer_lock);
+  const auto end = std::chrono::steady_clock::now() + kLongestWait * second_;
+  while (!lock.try_lock() && !ThreadInterrupted() && std::chrono::steady_clock::now() < end)
+    Pause(kHeldPause);
+  return lock;
 }
 
 void OneToMany::Finish(const Json& report) {

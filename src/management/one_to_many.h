@@ -2,6 +2,8 @@
 
 #include <chrono>
 #include <functional>
+#include <mutex>
+#include <shared_mutex>
 #include <string>
 
 #include "base/job_threads.h"
@@ -30,6 +32,9 @@ class OneToMany : public RemoteOrders {
   void HandleSchedule(const Json& policy) override;
   /// Sends the reports that a restart or a lost connection kept back.
   void ReportUnfinished();
+  /// While the lock lives, no order begins, and none is at work. Empty when one still is after ten
+  /// minutes.
+  std::unique_lock<std::shared_mutex> HoldOrders();
 
   /// The length of "one second" in every wait and limit. Tests make it shorter.
   std::chrono::nanoseconds second_ = std::chrono::seconds(1);
@@ -39,7 +44,8 @@ class OneToMany : public RemoteOrders {
   void ReportStatus(const Json& order);
   void FileDispatch(const Json& order);
   void ScriptOrExecutable(const Json& order);
-  bool Begin(const char* order_name, const Json& report, const Json& order);
+  std::shared_lock<std::shared_mutex> Begin(const char* order_name, const Json& report,
+                                            const Json& order);
   void Finish(const Json& report);
   void SendUnfinished();
 
@@ -50,4 +56,5 @@ class OneToMany : public RemoteOrders {
   const StartJob start_job_;
   const std::function<std::string()> access_token_;
   OrderJournal journal_;
+  std::shared_mutex at_work_;  // shared by the orders that are being carried out
 };

@@ -219,6 +219,30 @@ TEST_F(OneToManyTest, TellsThatAProgramSucceededWhichEndedTheService) {
   EXPECT_EQ(reports[0]["result"], 1);
 }
 
+TEST_F(OneToManyTest, OrdersCanBeHeld) {
+  const std::string began = directory_ / "began", end = directory_ / "end";
+  const std::string script =
+      "#!/bin/sh\necho x >> " + began + "\nuntil [ -e " + end + " ]; do sleep .01; done\n";
+  Serve({{"a.sh", script}});
+  JobThreads jobs("orders");
+  OneToMany service([&jobs](auto job) { jobs.Start(job); }, [] { return "T2:token"; },
+                    directory_ / "orders");
+  service.second_ = std::chrono::milliseconds(1);
+  service.HandleAction({{"action_executable_linux", Script("6", script)}});
+  ASSERT_TRUE(Eventually([&] { return Content(began) == "x\n"; }));
+  EXPECT_FALSE(service.HoldOrders());
+
+  std::ofstream(end).flush();
+  std::unique_lock<std::shared_mutex> held;
+  ASSERT_TRUE(Eventually([&] { return bool(held = service.HoldOrders()); }));
+  service.HandleAction({{"action_executable_linux", Script("7", script)}});
+  const auto runs_again = [&] { return Content(began) == "x\nx\n"; };
+  EXPECT_FALSE(Eventually(runs_again, std::chrono::seconds(1)));
+  held.unlock();
+  EXPECT_TRUE(Eventually(runs_again));
+  jobs.Stop();
+}
+
 TEST_F(OneToManyTest, ConfirmsSchedulesOneByOne) {
   Answer({{"*", {{"body", R"({"result":20200})"}}}});
   const Json schedule = {{"schedule", {{{"action_id", "1"}}, {{"action_id", ""}}, "odd"}}};

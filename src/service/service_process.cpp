@@ -211,7 +211,8 @@ PresenceLinks ServiceProcess::MakeBackendLinks() {
       .access_token = access_token,
       .active_sessions =
           [] { return static_cast<int>(SessionMgr::Instance().CountActiveSessions()); },
-      .refuse_sessions = [](bool refuse) { SessionMgr::Instance().SetClosed(refuse); }});
+      .refuse_sessions = [](bool refuse) { SessionMgr::Instance().SetClosed(refuse); },
+      .hold_orders = [orders] { return orders->HoldOrders(); }});
   return links;
 }
 

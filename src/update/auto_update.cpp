@@ -278,8 +278,9 @@ void AutoUpdate::Update(const Conditions& conditions) {
 /// A session may have begun during the download. One that began now would soon be cut off.
 void AutoUpdate::InstallWhenIdle(const std::string& package, UpdateResult result,
                                  const std::string& directory) {
+  const auto no_orders = links_.hold_orders();  // may take a while
   links_.refuse_sessions(true);
-  const bool idle = links_.active_sessions() == 0 && !ThreadInterrupted();
+  const bool idle = no_orders && links_.active_sessions() == 0 && !ThreadInterrupted();
   if (idle) {
     result.Save();
     if (Install(package, result.target_version, directory))
@@ -289,7 +290,7 @@ void AutoUpdate::InstallWhenIdle(const std::string& package, UpdateResult result
   }
   links_.refuse_sessions(false);
   if (idle) return;
-  LogInfo(LOG_QMF, "[{}] Auto update skip by insession!", kTag);
+  LogInfo(LOG_QMF, "[{}] Auto update skip by {}!", kTag, no_orders ? "insession" : "an order");
   RemoveDir(directory);
   Refuse(result, UPDATE_IN_SESSION);
 }

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <mutex>
+#include <shared_mutex>
 #include <string>
 
 #include "base/job_threads.h"
@@ -13,7 +14,7 @@
 ///
 /// The package is installed by a unit of its own, which outlives this process and then starts the
 /// new one. It is installed only when its archive has the digest that the back end names, and
-/// never while a session runs. Usable from any thread.
+/// never while a session runs or an order is carried out. Usable from any thread.
 class AutoUpdate : public SoftwareUpdates {
  public:
   struct Links {
@@ -21,6 +22,8 @@ class AutoUpdate : public SoftwareUpdates {
     std::function<std::string()> access_token;  // a copy of the back-end machine's current one
     std::function<int()> active_sessions;
     std::function<void(bool)> refuse_sessions;  // whether new ones are refused
+    // Keeps the back end's orders from being cut off. Empty when one goes on for too long.
+    std::function<std::unique_lock<std::shared_mutex>()> hold_orders;
   };
   explicit AutoUpdate(Links links) : links_(std::move(links)) {}
 

@@ -129,11 +129,18 @@ class AutoUpdateTest : public CloudTest {
   }
 
   bool refusing_ = false;
+  std::unique_lock<std::shared_mutex> HoldOrders() {
+    return order_at_work_ ? std::unique_lock<std::shared_mutex>() : std::unique_lock(orders_);
+  }
+
+  bool order_at_work_ = false;
+  std::shared_mutex orders_;
   std::atomic<int> sessions_ = 0;
   AutoUpdate update_{{.start_job = [](auto job) { job(); },
                       .access_token = [] { return "T2:token"; },
                       .active_sessions = [this] { return sessions_.load(); },
-                      .refuse_sessions = [this](bool refuse) { Refuse(refuse); }}};
+                      .refuse_sessions = [this](bool refuse) { Refuse(refuse); },
+                      .hold_orders = [this] { return HoldOrders(); }}};
   fs::path package_;
   Json offer_;
 };
@@ -195,7 +202,7 @@ TEST_F(AutoUpdateTest, InstallsNothingThatIsNotVerified) {
   EXPECT_FALSE(registry_.HasKey("UpdateNeedReport"));
 }
 
-TEST_F(AutoUpdateTest, NeverInterruptsASession) {
+TEST_F(AutoUpdateTest, NeverInterruptsASessionOrAnOrder) {
   Offer(offer_);
   sessions_ = 1;
   update_.CheckAndDownload(true, true, false);
@@ -206,8 +213,14 @@ TEST_F(AutoUpdateTest, NeverInterruptsASession) {
   AutoUpdate late({.start_job = [](auto job) { job(); },
                    .access_token = [] { return ""; },
                    .active_sessions = [this] { return sessions_++; },
-                   .refuse_sessions = [this](bool refuse) { Refuse(refuse); }});
+                   .refuse_sessions = [this](bool refuse) { Refuse(refuse); },
+                   .hold_orders = [this] { return HoldOrders(); }});
   late.CheckAndDownload(true, true, false);
+  EXPECT_EQ(Reported(), 102);
+
+  sessions_ = 0;
+  order_at_work_ = true;
+  update_.CheckAndDownload(true, true, false);
   EXPECT_EQ(Reported(), 102);
   EXPECT_EQ(WorkDirs(), 0u);
   EXPECT_EQ(Content(Machine() / "calls"), "");
