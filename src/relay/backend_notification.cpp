@@ -1,14 +1,10 @@
 #include "relay/backend_notification.h"
 
-#include <signal.h>
-#include <unistd.h>
-
 #include <boost/asio/post.hpp>
 
 #include "backend/mask_secrets.h"
 #include "base/byte_reader.h"
 #include "base/logger.h"
-#include "base/paths.h"
 #include "base/quit_flag.h"
 #include "base/registry.h"
 
@@ -59,11 +55,8 @@ void BackendNotifications::Process(const std::string& text) {
   const uint64_t bitmap =
       JsonToUInt64(JsonMember(JsonMember(commands, "policy_cmd"), "command_bitmap"));
   if (bitmap == 0 && JsonToString(JsonMember(*notification, "cmd")) != "update_policy") return;
-  const int state = backend_->State();
-  if (state > BackendStates::WAIT_LOGIN) return backend_->DeliverPolicyUpdate(bitmap);
-  if (IsKivEdition()) return;  // nobody would start it again, and the next login asks anyway
-  LogError(LOG_QMF, "[{}] BEMach not in WAIT_LOGOUT (state {}), restart!", kTag, state);
-  EndProcess();
+  // A device that is not logged in reads the policy with its next login.
+  if (backend_->State() > BackendStates::WAIT_LOGIN) backend_->DeliverPolicyUpdate(bitmap);
 }
 
 void BackendNotifications::RunBackendCommands(const Json& commands) {

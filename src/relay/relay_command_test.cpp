@@ -1,7 +1,6 @@
 #include "relay/relay_command.h"
 
 #include <gtest/gtest.h>
-#include <signal.h>
 
 #include <atomic>
 #include <condition_variable>
@@ -18,7 +17,6 @@
 #include "base/base_thread.h"
 #include "base/boost_asio.h"
 #include "base/registry.h"
-#include "base/test_kiv_edition.h"
 #include "relay/session_admission.h"
 #include "relay/testing/test_relay.h"
 #include "relay/testing/web_socket_peer.h"
@@ -330,10 +328,6 @@ TEST_F(RelayCommandTest, EndsWhileTheBackendIsSilent) {
 TEST_F(RelayCommandTest, PassesNotificationsOn) {
   Registry::Instance().WriteUint64("CloudTeamID", 7);
   Registry::Instance().WriteString("ServerUUID", "me");
-  static std::atomic<int> restarts;
-  restarts = 0;
-  signal(SIGTERM, [](int) { ++restarts; });
-
   RelayCommand command(backend, times);
   command.Reconnect();
   RelayPeer peer = NextLink();
@@ -353,31 +347,13 @@ TEST_F(RelayCommandTest, PassesNotificationsOn) {
   backend->state = BackendStates::LOGIN;
   peer.Send(Notification(R"({"cmd":"update_policy","backend_cmd":{"commands":{"c":3}}})"));
   EXPECT_TRUE(backend->Wait([this] { return backend->policies.size() == 3; }));
-  EXPECT_EQ(restarts, 0);
 
+  // Nor is one before the login, which reads the policy itself.
   backend->state = BackendStates::WAIT_LOGIN;
   peer.Send(Notification(R"({"cmd":"update_policy"})"));
-  const auto deadline = steady_clock::now() + 10s;
-  while (restarts == 0 && steady_clock::now() < deadline) std::this_thread::sleep_for(5ms);
-  EXPECT_EQ(restarts, 1);
-  signal(SIGTERM, SIG_DFL);
-}
-
-TEST_F(RelayCommandTest, NotificationBeforeTheLoginLeavesTheOnDemandEditionRunning) {
-  if (!InKivEdition()) return;
-  static std::atomic<int> ends;
-  signal(SIGTERM, [](int) { ++ends; });
-  RelayCommand command(backend, times);
-  command.Reconnect();
-  RelayPeer peer = NextLink();
-  backend->state = BackendStates::WAIT_LOGIN;
-  peer.Send(Notification(R"({"cmd":"update_policy","backend_cmd":{"commands":{"a":1}}})"));
-  ASSERT_TRUE(backend->Wait([this] { return backend->actions.size() == 1; }));
-  backend->state = BackendStates::LOGIN;
-  peer.Send(Notification(R"({"cmd":"update_policy"})"));
-  EXPECT_TRUE(backend->Wait([this] { return backend->policies.size() == 1; }));
-  EXPECT_EQ(ends, 0);
-  signal(SIGTERM, SIG_DFL);
+  peer.Send(Notification(R"({"backend_cmd":{"commands":{"d":4}}})"));
+  EXPECT_TRUE(backend->Wait([this] { return backend->actions.size() == 4; }));
+  EXPECT_EQ(backend->policies.size(), 3u);
 }
 
 /// Answers one HTTPS request on a relay of its own; the request without its body.
