@@ -48,11 +48,14 @@ std::shared_ptr<CloudChannel> CloudChannel::Launch(const RelayInfo& info,
                                                    std::function<bool()> on_setup,
                                                    std::chrono::seconds first_message) {
   auto channel = std::make_shared<CloudChannel>(info, first_message);
-  if (auto admission = SessionAdmission::Get()) {
+  const auto admission = SessionAdmission::Get();
+  if (admission) {
     channel->stop_connection_ = admission->StopSignal.connect([weak = channel->weak_from_this()] {
       if (auto live = weak.lock()) live->Stop();
     });
   }
+  // Session control that stops takes itself out before it raises the signal.
+  if (!admission || SessionAdmission::Get() != admission) return nullptr;
   std::thread([channel, on_setup = std::move(on_setup)]() mutable {
     channel->Run(std::move(on_setup));
     // Streams of the channel's last answer close with it: give them time to arrive. A timer of the
@@ -67,6 +70,7 @@ bool CloudChannel::Create(const RelayInfo& info, std::function<bool()> on_setup,
   std::shared_ptr<CloudChannel> channel;
   try {
     channel = Launch(info, std::move(on_setup), first_message);
+    if (!channel) return false;
   } catch (const std::exception& error) {  // no thread to be had, say
     LogError(LOG_QMF, "[{}] Channel ({}): {}", kTag, info.category_, error.what());
     return false;
@@ -74,9 +78,9 @@ bool CloudChannel::Create(const RelayInfo& info, std::function<bool()> on_setup,
 
   const auto start = steady_clock::now();
   while (true) {
-    std::this_thread::sleep_for(1s);
+    const bool stopped = channel->WaitForStop(1s);
     if (channel->ready_) return true;
-    if (channel->stopping_ || steady_clock::now() - start > kReadyLimit) break;
+    if (stopped || steady_clock::now() - start > kReadyLimit) break;
   }
   LogError(LOG_QMF, "[{}] Channel ({}) failed to connect relay", kTag, info.category_);
   channel->Stop();

@@ -37,6 +37,7 @@ class CloudChannel : public std::enable_shared_from_this<CloudChannel> {
   void Stop();
 
  private:
+  /// Null when nobody admits viewers any more.
   static std::shared_ptr<CloudChannel> Launch(const RelayInfo& info, std::function<bool()> on_setup,
                                               std::chrono::seconds first_message);
   void Run(std::function<bool()> on_setup);

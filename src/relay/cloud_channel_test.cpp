@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <future>
 #include <string>
 #include <thread>
@@ -202,6 +203,20 @@ TEST_F(CloudChannelTest, RunningSessionDoesNotOutliveTheService) {
   // A second later the process may be gone, under a thread that still runs.
   std::this_thread::sleep_for(500ms);
   EXPECT_TRUE(part_of_channel.expired());
+}
+
+TEST_F(CloudChannelTest, NoViewerIsInvitedWhileTheServiceEnds) {
+  SessionAdmission::Register(nullptr);
+  RelayInfo info("chat", 0);
+  info.fqdn_ = "localhost";
+  info.port_ = relay.port();
+  std::atomic<bool> invited = false;
+  auto created = std::async(std::launch::async, [&] {
+    return CloudChannel::Create(info, [&invited] { return invited = true; });
+  });
+  EXPECT_EQ(created.wait_for(500ms), std::future_status::ready) << "this holds the end up";
+  EXPECT_FALSE(created.get());
+  EXPECT_FALSE(invited);
 }
 
 TEST_F(CloudChannelTest, RefusalOfTheCreatorEndsTheChannel) {
