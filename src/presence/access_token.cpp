@@ -6,6 +6,12 @@
 #include <ctime>
 #include <memory>
 
+namespace {
+
+constexpr long kSlowClock = 300;  // seconds by which this computer may be behind the back end
+
+}  // namespace
+
 std::string VerifyAccessToken(const std::string& token, const std::string& public_key_pem,
                               const std::string& issuer) {
   jwt_t* decoded = nullptr;
@@ -22,7 +28,9 @@ std::string VerifyAccessToken(const std::string& token, const std::string& publi
   long now = time(nullptr);
   long expires = jwt_get_grant_int(jwt.get(), "exp");
   if (expires != 0 && now > expires) return "token expired";
-  if (now < jwt_get_grant_int(jwt.get(), "nbf") || now < jwt_get_grant_int(jwt.get(), "iat"))
+  const long latest_begin = now + kSlowClock;
+  if (jwt_get_grant_int(jwt.get(), "nbf") > latest_begin ||
+      jwt_get_grant_int(jwt.get(), "iat") > latest_begin)
     return "token not valid yet";
   return "";
 }

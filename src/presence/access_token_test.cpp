@@ -16,6 +16,7 @@ struct Token {
   long expires_in;
   bool other_key;
   bool valid;
+  long issued_in = 0;
 };
 
 TEST(VerifyAccessToken, AcceptsOnlyTheBackEndsOwn) {
@@ -28,6 +29,8 @@ TEST(VerifyAccessToken, AcceptsOnlyTheBackEndsOwn) {
       {"wrong issuer", JWT_ALG_RS256, "other", 60, false, false},
       {"signed by another", JWT_ALG_RS256, "backend", 60, true, false},
       {"public key as shared secret", JWT_ALG_HS256, "backend", 60, false, false},
+      {"issued by a clock that is ahead", JWT_ALG_RS256, "backend", 3600, false, true, 60},
+      {"for later", JWT_ALG_RS256, "backend", 3600, false, false, 1800},
       {"not signed", JWT_ALG_NONE, "backend", 60, false, false},
   };
   for (const Token& token : tokens) {
@@ -40,6 +43,8 @@ TEST(VerifyAccessToken, AcceptsOnlyTheBackEndsOwn) {
     ASSERT_EQ(jwt_new(&jwt), 0);
     jwt_add_grant(jwt, "iss", token.issuer);
     jwt_add_grant_int(jwt, "exp", time(nullptr) + token.expires_in);
+    jwt_add_grant_int(jwt, "iat", time(nullptr) + token.issued_in);
+    jwt_add_grant_int(jwt, "nbf", time(nullptr) + token.issued_in);
     ASSERT_EQ(jwt_set_alg(
                   jwt, token.algorithm,
                   secret.empty() ? nullptr : reinterpret_cast<const unsigned char*>(secret.data()),
