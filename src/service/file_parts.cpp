@@ -2,7 +2,6 @@
 
 #include "desktop/active_session_monitor.h"
 #include "files/file_mgr.h"
-#include "transfer/cloud_file_stream_handler.h"
 #include "transfer/cloud_file_task_manager.h"
 
 namespace {
@@ -31,8 +30,8 @@ std::optional<UserAccount> DesktopUser(const CEnvData& env) {
 
 class CRemoteFTCHandler : public SessionTransfers {
  public:
-  CRemoteFTCHandler(const SessionContext& context, std::shared_ptr<socket_stream_virtual> stream,
-                    TransferEvents events, const std::weak_ptr<PreSession>& channels)
+  CRemoteFTCHandler(const SessionContext& context, TransferEvents events,
+                    const std::weak_ptr<PreSession>& channels)
       : transfers_({.user = [env = context.env] { return DesktopUser(*env); },
                     .answer =
                         [channels](int channel, const std::string& json, FileBlock data) {
@@ -40,20 +39,9 @@ class CRemoteFTCHandler : public SessionTransfers {
                             live->SendFTCData(channel, json, std::move(data));
                         },
                     .finished = std::move(events.finished),
-                    .desktop_upload = std::move(events.upload)}),
-        requests_(std::make_shared<CCloudFileStreamHandler>(
-            std::move(stream), [request = std::move(events.request)](std::string_view json) {
-              request(std::string(json));
-            })) {
-    requests_->Init(0);
-  }
+                    .desktop_upload = std::move(events.upload)}) {}
 
-  bool Start() override { return requests_->Start() == 0; }
-  void Stop() override {
-    requests_->Stop();
-    requests_->Join(0);  // its stream is still open: wake it
-    transfers_.Stop();
-  }
+  void Stop() override { transfers_.Stop(); }
   void SetTransferControl(int directions) override { transfers_.SetTransferControl(directions); }
   bool busy() const override { return transfers_.busy(); }
   bool AddAction(int64_t session_id, int channel, const std::string& request, const void* data,
@@ -64,7 +52,6 @@ class CRemoteFTCHandler : public SessionTransfers {
 
  private:
   CCloudFileTaskManager transfers_;
-  const std::shared_ptr<CCloudFileStreamHandler> requests_;
 };
 
 }  // namespace
@@ -73,10 +60,7 @@ void AddFileParts(SessionParts& parts, const std::weak_ptr<PreSession>& channels
   parts.files = [](const SessionContext& context) {
     return std::make_shared<FileBrowser>(context);
   };
-  parts.transfers = [channels](const SessionContext& context,
-                               std::shared_ptr<socket_stream_virtual> stream,
-                               TransferEvents events) {
-    return std::make_shared<CRemoteFTCHandler>(context, std::move(stream), std::move(events),
-                                               channels);
+  parts.transfers = [channels](const SessionContext& context, TransferEvents events) {
+    return std::make_shared<CRemoteFTCHandler>(context, std::move(events), channels);
   };
 }

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <future>
 
 #include "media/encoder_choice.h"
 #include "session/testing/controller_fixture.h"
@@ -18,7 +19,7 @@ using namespace std::chrono_literals;
 struct Script {
   Diary& diary;
   std::string fails;                        // "+media": cannot be made, ">media": cannot be started
-  std::function<void()> meanwhile = [] {};  // happens while a part starts
+  std::function<void()> meanwhile = [] {};  // happens while a part starts or carries out a request
 };
 
 template <typename Base>
@@ -118,16 +119,15 @@ class TestDragDrop : public TestPart<SessionDragDrop> {
 
 class TestTransfers : public TestPart<SessionTransfers> {
  public:
-  TestTransfers(Script& script, const std::string& name, TransferEvents events)
-      : TestPart(script, name), events_(std::move(events)) {}
+  using TestPart::TestPart;
   void SetTransferControl(int directions) override {
     script_.diary.Add(fmt::format("directions{}", directions));
   }
   bool AddAction(int64_t, int channel, const std::string& request, const void*, size_t) override {
     script_.diary.Add(fmt::format("action{}:{}", channel, request));
+    script_.meanwhile();
     return true;
   }
-  const TransferEvents events_;
 };
 
 class SessionPartsTest : public ControllerTest {
@@ -157,12 +157,7 @@ class SessionPartsTest : public ControllerTest {
         .clipboard = [this](Context) { return Make<TestClipboard>("clipboard"); },
         .files = [this](Context) { return Make<TestFiles>("files"); },
         .drag_drop = [this](Context) { return Make<TestDragDrop>("drag_drop"); },
-        .transfers =
-            [this](Context, std::shared_ptr<socket_stream_virtual>, TransferEvents events) {
-              auto transfers = Make<TestTransfers>("transfers", std::move(events));
-              if (!several_) transfers_ = transfers;
-              return transfers;
-            }};
+        .transfers = [this](Context, TransferEvents) { return Make<TestTransfers>("transfers"); }};
     return setup;
   }
 
@@ -177,12 +172,19 @@ class SessionPartsTest : public ControllerTest {
     session_->PostEvent(&event, false);
   }
 
+  /// What the viewer writes on its session's file stream.
+  static void RequestFile(const TestViewer& viewer, const std::string& json) {
+    std::string record;
+    PutLe(record, json.size(), 8);
+    record += json;
+    viewer.link->SendInFrames(TLV_FILE, record.data(), record.size(), kTlvMaxPayload);
+  }
+
   static constexpr uint32_t kAllFeatures = 0x230;
   Script script_{.diary = diary_, .fails = ""};
   bool several_ = false;  // sessions at once, of which none is kept below
   CBaseObj* session_ = nullptr;
   std::shared_ptr<TestData> data_;
-  std::shared_ptr<TestTransfers> transfers_;
 };
 
 TEST_F(ControllerTest, SessionWithoutPartsStartsAndEnds) {
@@ -441,28 +443,49 @@ TEST_F(SessionPartsTest, AnswersRequestsForFileChannels) {
   ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK);
   const int64_t id = Introduce(viewer);
   diary_.Take();
-  transfers_->events_.request(R"({"request":"newSession","type":"FileOp","quicVersion":2})");
-  EXPECT_EQ(links_->backend.relay_wanted, "fileop0");
+  RequestFile(viewer, R"({"request":"newSession","type":"FileOp","quicVersion":2})");
   const std::string answer =
       R"({"relay_info":{"fqdn":"localhost","ip_addr":"","type":"fileop","relay_key_qmc":"RV",)"
       R"("port":443},"request":"newSession"})";
   std::string header;
   PutLe(header, answer.size(), 8);
   EXPECT_EQ(viewer.Receive(TLV_FILE), header + answer);
+  EXPECT_EQ(links_->backend.relay_wanted, "fileop0");
   links_->channel_starts = false;
-  transfers_->events_.request(R"({"request":"newSession"})");
+  RequestFile(viewer, R"({"request":"newSession"})");
   EXPECT_EQ(viewer.Receive(TLV_FILE).substr(8), "{}");
   diary_.Take();
 
   const std::string close = R"({"request":"closeFile","fileID":"7"})";
-  transfers_->events_.request(close);
-  transfers_->events_.request(R"({"request":"newSession","type":"file\r\nSST: x"})");
-  transfers_->events_.request("{}");
-  transfers_->events_.request(std::string(100000, '['));
+  RequestFile(viewer, R"({"request":"newSession","type":"file\r\nSST: x"})");
+  RequestFile(viewer, "{}");
+  RequestFile(viewer, std::string(100000, '['));
+  RequestFile(viewer, close);
+  EXPECT_TRUE(Eventually([&] { return diary_.Count("action0:" + close) == 1; }));
   EXPECT_TRUE(controller_->AddRemoteFTCRequest(id, 3, "x", nullptr, 0));
   EXPECT_FALSE(controller_->AddRemoteFTCRequest(0, 3, "x", nullptr, 0));
   EXPECT_FALSE(controller_->AddRemoteFTCRequest(id, 3, R"({"request":"usbData"})", nullptr, 0));
   EXPECT_EQ(diary_.Take(), "action0:" + close + " action3:x");
+}
+
+TEST_F(SessionPartsTest, ARequestMayTakeLongerThanItsSession) {
+  Start(AllParts());
+  TestViewer viewer;
+  ASSERT_EQ(Open(viewer), AUTH_OK);
+  Introduce(viewer);
+  std::promise<void> written;
+  script_.meanwhile = [disk = written.get_future().share()] { disk.wait(); };
+  const std::string close = R"({"request":"closeFile","fileID":"7"})";
+  RequestFile(viewer, close);
+  ASSERT_TRUE(Eventually([&] { return diary_.Count("action0:" + close) == 1; }));
+  const std::weak_ptr<CEnvData> session = controller_->GetFirstSession();
+  const uint32_t handle = session.lock()->session_->handle();
+  viewer.link->Close();
+  EXPECT_TRUE(Eventually([&] { return SessionMgr::Instance().GetSession(handle) == nullptr; }));
+  written.set_value();
+  EXPECT_TRUE(Eventually([&] { return session.expired(); }));
+  EXPECT_FALSE(controller_->Stop()) << "a thread was left behind";
+  controller_.reset();
 }
 
 TEST_F(ControllerTest, HangingBackEndHoldsNobodyUp) {

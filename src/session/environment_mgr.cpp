@@ -139,7 +139,8 @@ bool CEnvironmentMgr::StartParts() {
       !started("Clipboard", clipboard_) || !started("FileMgr", files_) ||
       !started("DragDrop", drag_drop_))
     return false;
-  if (!started("File", transfers_)) LogError(LOG_OBJ, "[{}] Remote FTC start failed", kTag);
+  if (!started("File", transfers_) || !started("File requests", file_requests_))
+    LogError(LOG_OBJ, "[{}] Remote FTC start failed", kTag);
   if (monitor_switched_) SwitchMonitorOfChildren();
 
   if (!client_info_) session()->PostStart();  // nobody can be asked who he is
@@ -216,6 +217,7 @@ void CEnvironmentMgr::StopParts() {
   stop("DataChannel", data_);
   stop("FileMgr", files_);
   StopThread(client_info_);
+  StopThread(file_requests_);
 }
 
 void CEnvironmentMgr::PostExit() {

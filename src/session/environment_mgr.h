@@ -21,6 +21,7 @@
 #include "session/session_events.h"
 #include "session/session_parts.h"
 #include "session/socket_manager.h"
+#include "transfer/cloud_file_stream_handler.h"
 
 class ScreenMgr;
 
@@ -132,7 +133,7 @@ class CEnvironmentMgr : public CBaseObj {
 
   // file_requests.cpp
   void MakeTransfers();
-  void OnFileStreamRequest(const std::string& json);
+  void OnFileStreamRequest(std::string_view json);
   void OnNewSession(const Json& request);
 
   const std::shared_ptr<BoostAsio> pool_;
@@ -162,6 +163,7 @@ class CEnvironmentMgr : public CBaseObj {
   SessionChat chat_;
   std::shared_ptr<socket_stream_virtual> file_stream_;
   std::shared_ptr<SessionTransfers> transfers_;
+  std::shared_ptr<CCloudFileStreamHandler> file_requests_;  // with transfers
   boost::signals2::scoped_connection session_id_connection_;
 
   std::mutex cursor_mutex_;  // guards cursor_transport_

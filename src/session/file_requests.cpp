@@ -18,21 +18,24 @@ void CEnvironmentMgr::MakeTransfers() {
   const auto& make = services_.parts->transfers;
   if (!make) return;
   file_stream_ = std::make_shared<socket_stream_virtual>(TLV_FILE, client_stream_, false);
-  transfers_ =
-      make(Context(), file_stream_,
-           {.request = [this](const std::string& json) { OnFileStreamRequest(json); },
-            .finished =
-                [](int64_t session_id, const FileTransferRecord& record) {
-                  SessionMgr::Instance().ReportFileTransfer(session_id, record);
-                },
-            .upload =
-                [this](const std::string& file_id, uint64_t size, const std::string& path) {
-                  if (drag_drop_) drag_drop_->OnUpload(file_id, size, path);
-                }});
-  if (!transfers_) LogError(LOG_OBJ, "[{}] Remote FTC start failed", kTag);
+  transfers_ = make(
+      Context(), {.finished =
+                      [](int64_t session_id, const FileTransferRecord& record) {
+                        SessionMgr::Instance().ReportFileTransfer(session_id, record);
+                      },
+                  .upload =
+                      [this](const std::string& file_id, uint64_t size, const std::string& path) {
+                        if (drag_drop_) drag_drop_->OnUpload(file_id, size, path);
+                      }});
+  if (!transfers_) return LogError(LOG_OBJ, "[{}] Remote FTC start failed", kTag);
+  // On a slow disk a request may take longer than the session lasts.
+  file_requests_ = std::make_shared<CCloudFileStreamHandler>(
+      file_stream_, [this, weak = weak_from_this()](std::string_view json) {
+        if (const auto held = weak.lock()) OnFileStreamRequest(json);
+      });
 }
 
-void CEnvironmentMgr::OnFileStreamRequest(const std::string& json) {
+void CEnvironmentMgr::OnFileStreamRequest(std::string_view json) {
   const auto request = ParseJson(json);
   if (!request) return LogError(LOG_OBJ, "[{}] Failed to parse a file request", kTag);
   const std::string name = JsonToString(JsonMember(*request, "request"));
@@ -40,7 +43,7 @@ void CEnvironmentMgr::OnFileStreamRequest(const std::string& json) {
   if (name == "closeFile" || name == "cancelFile") {
     LogInfo(LOG_OBJ, "[{}] RemoteFTC: Got FTC cmd: {}, ID: {}", kTag, name,
             JsonToString(JsonMember(*request, "fileID")));
-    AddRemoteFTCAction(0, json, nullptr, 0);
+    AddRemoteFTCAction(0, std::string(json), nullptr, 0);
     return;
   }
   LogError(LOG_OBJ, "[{}] RemoteFTC: Wrong File format - request {}", kTag, json);

@@ -79,8 +79,7 @@ class SessionFiles : public SessionPart {
   virtual void HandlePacket(const DataChannelPacket& packet) = 0;
 };
 
-/// Large files, which travel on channels of their own: reads the requests on the session's file
-/// stream and carries the transfers out.
+/// Large files, which travel on channels of their own.
 class SessionTransfers : public SessionPart {
  public:
   enum Directions : int { NO_LIMIT = 0, UPSTREAM = 1, DOWNSTREAM = 2, NEITHER = 4 };
@@ -97,9 +96,8 @@ class SessionTransfers : public SessionPart {
   virtual bool AddAction(int64_t session_id, int channel, const std::string& request,
                          const void* data, size_t size) = 0;
 };
-/// What a SessionTransfers reports, on its own threads and until its Stop has returned.
+/// What a SessionTransfers reports, during AddAction.
 struct TransferEvents {
-  std::function<void(const std::string& json)> request;
   std::function<void(int64_t session_id, const FileTransferRecord&)> finished;
   /// See SessionDragDrop::OnUpload.
   std::function<void(const std::string& file_id, uint64_t size, const std::string& path)> upload;
@@ -157,8 +155,6 @@ struct SessionParts {
   Maker<SessionFiles> files;         // with a command channel too
   Maker<SessionDragDrop> drag_drop;  // with files and input
 
-  /// Needs nothing. `stream` is the session's TLV_FILE.
-  std::function<std::shared_ptr<SessionTransfers>(
-      const SessionContext&, std::shared_ptr<socket_stream_virtual> stream, TransferEvents)>
-      transfers;
+  /// Needs nothing.
+  std::function<std::shared_ptr<SessionTransfers>(const SessionContext&, TransferEvents)> transfers;
 };
