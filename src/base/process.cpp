@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <spawn.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -112,6 +113,7 @@ int WaitForExit(pid_t pid, bool interrupted) {
 
 UniqueFd MemoryFile(const std::string& text) {
   UniqueFd file(memfd_create("input", MFD_CLOEXEC));
+  if (file && fchmod(file.get(), 0600) != 0) return UniqueFd();  // it is made for everybody
   for (size_t done = 0; file && done < text.size();) {
     ssize_t count = write(file.get(), text.data() + done, text.size() - done);
     if (count < 0 && errno == EINTR) continue;

@@ -1,6 +1,8 @@
 #include "base/user_rights.h"
 
 #include <grp.h>
+#include <linux/capability.h>
+#include <linux/openat2.h>
 #include <pwd.h>
 #include <sys/fsuid.h>
 #include <sys/syscall.h>
@@ -27,6 +29,27 @@ std::vector<gid_t> ThreadGroups() {
       static_cast<size_t>(std::max(getgroups(static_cast<int>(groups.size()), groups.data()), 0)));
   return groups;
 }
+
+// Those that this class needs itself, to take another user's rights and to give them back.
+constexpr uint64_t kIdentityCapabilities = 1 << CAP_SETUID | 1 << CAP_SETGID;
+
+/// The capabilities of the calling thread: those in force, and those that it may put into force.
+class ThreadCapabilities {
+ public:
+  ThreadCapabilities() { known_ = syscall(SYS_capget, &header_, sets_) == 0; }
+  uint64_t effective() const { return uint64_t{sets_[1].effective} << 32 | sets_[0].effective; }
+  /// Puts those into force, as far as they are permitted.
+  bool Limit(uint64_t wanted) {
+    sets_[0].effective = sets_[0].permitted & static_cast<uint32_t>(wanted);
+    sets_[1].effective = sets_[1].permitted & static_cast<uint32_t>(wanted >> 32);
+    return known_ && syscall(SYS_capset, &header_, sets_) == 0;
+  }
+
+ private:
+  __user_cap_header_struct header_{.version = _LINUX_CAPABILITY_VERSION_3, .pid = 0};
+  __user_cap_data_struct sets_[_LINUX_CAPABILITY_U32S_3]{};
+  bool known_ = false;
+};
 
 template <typename Lookup>
 std::optional<UserAccount> FindAccount(Lookup lookup) {
@@ -67,12 +90,16 @@ UserRights::UserRights(const UserAccount& user) {
   }
   old_uid_ = FileUid();
   old_gid_ = FileGid();
+  taken_ = old_uid_ == user.uid && old_gid_ == user.gid;
+  if (taken_) return;
   old_groups_ = ThreadGroups();
+  old_capabilities_ = ThreadCapabilities().effective();
   changed_ = true;
   if (!SetThreadGroups(user.groups)) return;
   setfsgid(user.gid);
   setfsuid(user.uid);
-  taken_ = FileGid() == user.gid && FileUid() == user.uid;
+  taken_ = ThreadCapabilities().Limit(user.uid == 0 ? ~uint64_t{0} : kIdentityCapabilities) &&
+           FileGid() == user.gid && FileUid() == user.uid;
 }
 
 UserRights::~UserRights() {
@@ -80,5 +107,14 @@ UserRights::~UserRights() {
   setfsuid(old_uid_);
   setfsgid(old_gid_);
   // Going on under a wrong identity would be worse than a restart.
-  if (!SetThreadGroups(old_groups_) || FileUid() != old_uid_ || FileGid() != old_gid_) abort();
+  if (!SetThreadGroups(old_groups_) || !ThreadCapabilities().Limit(old_capabilities_) ||
+      FileUid() != old_uid_ || FileGid() != old_gid_)
+    abort();
+}
+
+UniqueFd OpenNamed(const std::string& path, int flags, int folder) {
+  open_how how{};
+  how.flags = static_cast<uint64_t>(flags | O_CLOEXEC);
+  how.resolve = RESOLVE_NO_MAGICLINKS;
+  return UniqueFd(static_cast<int>(syscall(SYS_openat2, folder, path.c_str(), &how, sizeof how)));
 }

@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "base/process.h"
 #include "base/test_dir.h"
 #include "base/unique_fd.h"
 
@@ -43,6 +44,24 @@ TEST(UserRights, HoldForOneThreadAndEndWithTheObject) {
   ASSERT_EQ(stat(made.c_str(), &status), 0);
   EXPECT_EQ(status.st_uid, nobody->uid);
   EXPECT_EQ(status.st_gid, nobody->gid);
+}
+
+TEST(UserRights, LeadToNothingThatThisProcessHasOpen) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  TestDir dir;  // closed to others
+  const std::string path = dir.path() + "/readable";
+  std::ofstream(path) << "secret";
+  const UniqueFd file(open(path.c_str(), O_RDONLY)), secret = MemoryFile("secret");
+  const std::string links = "/proc/self/fd/";
+  const std::string others = "/proc/" + std::to_string(getppid()) + "/cwd";
+
+  const UserRights rights(*UserAccount::Find("nobody"));
+  ASSERT_TRUE(rights);
+  EXPECT_TRUE(CanRead(links + std::to_string(file.get())));  // whatever his rights are
+  EXPECT_FALSE(OpenNamed(links + std::to_string(file.get()), O_RDONLY));
+  EXPECT_FALSE(CanRead(links + std::to_string(secret.get())));
+  EXPECT_FALSE(CanRead(others));
+  EXPECT_TRUE(OpenNamed("/etc/passwd", O_RDONLY));
 }
 
 TEST(UserRights, KnowsTheAccountsOfThisComputer) {

@@ -191,8 +191,11 @@ TEST_F(FileMgrTest, EntersNoFolderThatTheUserMayNot) {
   fs::permissions(closed, fs::perms(0700));
   fs::permissions(unreadable, fs::perms(0711));
   MakeFile(root_ + "/file");
-  for (const std::string& path : {closed, closed + "/", root_ + "/file", root_ + "/none",
-                                  std::string(), std::string("."), std::string(2000, '/')}) {
+  const UniqueFd held(open(closed.c_str(), O_PATH));
+  const std::string link = "/proc/self/fd/" + std::to_string(held.get());
+  for (const std::string& path :
+       {closed, closed + "/", root_ + "/file", root_ + "/none", link + "/..", std::string(),
+        std::string("."), std::string(2000, '/')}) {
     EXPECT_EQ(List(path), BROWSE_BAD_PATH) << path;
     EXPECT_EQ(Ask(21, path + '\0').sub_code(), BROWSE_FAILED) << path;
     EXPECT_EQ(MakeFolder("x"), BROWSE_BAD_PATH) << path;

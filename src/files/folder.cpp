@@ -18,6 +18,7 @@
 #include "base/logger.h"
 #include "base/owned.h"
 #include "base/text.h"
+#include "base/user_rights.h"
 
 namespace {
 
@@ -29,7 +30,7 @@ void FreeText(char* text) { g_free(text); }
 /// The beginning of a plain file, but nothing that may take its time: no pipe, and no file that a
 /// program makes up as it is read. Those that the viewer itself offers here are of that kind.
 size_t ReadBeginning(int folder, const std::string& name, std::span<unsigned char> out) {
-  const UniqueFd file(openat(folder, name.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+  const UniqueFd file = OpenNamed(name, O_RDONLY | O_NONBLOCK | O_NOCTTY, folder);
   struct stat status;
   struct statfs system;
   if (!file || fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode) ||
@@ -42,7 +43,7 @@ size_t ReadBeginning(int folder, const std::string& name, std::span<unsigned cha
 }  // namespace
 
 std::optional<Folder> Folder::Open(const std::string& path) {
-  UniqueFd fd(open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+  UniqueFd fd = OpenNamed(path, O_PATH | O_DIRECTORY);
   struct stat status;
   if (!fd || fstat(fd.get(), &status) != 0 || faccessat(fd.get(), ".", X_OK, AT_EACCESS) != 0)
     return std::nullopt;

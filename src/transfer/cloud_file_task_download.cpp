@@ -71,7 +71,7 @@ bool CCloudFileTaskDownload::Open(const UserAccount& user, std::string* error) {
   {
     const UserRights rights(user);
     // Without O_NONBLOCK a FIFO would hold this thread until somebody writes to it.
-    if (rights) file_.reset(open(full_path_.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+    if (rights) file_ = OpenNamed(full_path_, O_RDONLY | O_NONBLOCK | O_NOCTTY);
     if (!rights) errno = EACCES;
   }
   if (!file_ || fstat(file_.get(), &status_) != 0) {

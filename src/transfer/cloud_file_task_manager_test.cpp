@@ -1,5 +1,6 @@
 #include "transfer/cloud_file_task_manager.h"
 
+#include <fcntl.h>
 #include <glib.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -359,21 +360,25 @@ TEST_F(Transfers, FilesAreTouchedAsTheirUser) {
   Write(Path("a"), "secret");
   chmod(Path("a").c_str(), 0640);
   chmod(dir_.path().c_str(), 0755);
+  fs::create_directory(Path("roots"));
+  fs::permissions(Path("roots"), fs::perms(0700));
   user_ = nobody;
   EXPECT_EQ(Download(Path("a")).json["error"], "Permission denied");
   EXPECT_EQ(Upload("b", 1, 1)["error"], "create file error: Permission denied");
+  Write(Path("roots/readable"), "secret");
+  const UniqueFd file(open(Path("roots/readable").c_str(), O_RDONLY));
+  EXPECT_TRUE(Download("/proc/self/fd/" + std::to_string(file.get())).json.contains("error"));
 
   // The folder is moved away under a running upload, and a link to root's takes its place.
   const std::string open = Path("open"), moved = Path("moved");
   fs::create_directory(open);
   chown(open.c_str(), nobody->uid, nobody->gid);
-  fs::create_directory(Path("roots"));
   Upload("open/b", 1, 1, {{"fileName", "b"}});
   fs::rename(open, moved);
   fs::create_directory_symlink(Path("roots"), open);
   Block(0, "1");
   EXPECT_FALSE(Close("u1").contains("error"));
-  EXPECT_TRUE(fs::is_empty(Path("roots")));
+  EXPECT_FALSE(fs::exists(Path("roots/b")));
   struct stat status{};
   ASSERT_EQ(stat((moved + "/b").c_str(), &status), 0);
   EXPECT_EQ(status.st_uid, nobody->uid);

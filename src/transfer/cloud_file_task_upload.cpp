@@ -98,7 +98,7 @@ bool CCloudFileTaskUpload::CreateTmpFile(std::string* error) {
     return false;
   };
   if (!rights) return failed(EACCES);
-  folder_.reset(open(directory_.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+  folder_ = OpenNamed(directory_, O_PATH | O_DIRECTORY);
   if (!folder_) return failed(errno);
   if (faccessat(folder_.get(), file_id_.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0)
     return failed(EEXIST);
@@ -128,6 +128,8 @@ bool CCloudFileTaskUpload::WriteBlock(int64_t index, std::span<const std::byte> 
   const auto block = static_cast<size_t>(index);
   const uint64_t offset = block * block_size_;
   if (data.size() != std::min(block_size_, file_size_ - offset)) return false;
+  const UserRights rights(user_);  // his quota counts for each block
+  if (!rights) return false;
   if (written_[block]) missing_ += data.size();
   written_[block] = false;  // a failure may leave half of it replaced
   for (size_t done = 0; done < data.size();) {
