@@ -21,7 +21,9 @@
 #include "base/paths.h"
 #include "base/process.h"
 #include "base/test_dir.h"
+#include "base/test_eventually.h"
 #include "base/text.h"
+#include "base/user_rights.h"
 
 namespace {
 
@@ -258,6 +260,30 @@ TEST(Logger, WritesWhatTheLevelLetsThroughWhileSinksChange) {
     EXPECT_NE(text.find(fmt::format("[OBJ.D]:[Other] line {}\n", i)), std::string::npos);
   EXPECT_TRUE(text.ends_with("[OBJ.E]:[Network] last, err = 5\n"));
   EXPECT_EQ(spdlog::get("OBJ"), GetLogger(LOG_OBJ));
+}
+
+TEST(Logger, FullFileIsFollowedByANewOneWhateverTheThreadMay) {
+  TestDir place;
+  const std::string directory = place.path() + "/log", file = directory + "/a.log";
+  constexpr uid_t kNobody = 65534;
+  const auto fill = [] {
+    for (int i = 0; i < 12; ++i) LogError(LOG_OBJ, "{}", std::string(100000, 'x'));
+  };
+  SetLoggerSink(LOG_OBJ, 0, file);
+  {
+    const UserRights rights(*UserAccount::Find(geteuid() == 0 ? kNobody : geteuid()));
+    fill();
+  }
+  EXPECT_TRUE(std::filesystem::exists(directory + "/a.1.log"));
+
+  std::filesystem::remove_all(directory);
+  std::ofstream(directory) << "no folder any more";
+  fill();
+  std::filesystem::remove(directory);
+  EXPECT_TRUE(Eventually([&] {
+    LogError(LOG_OBJ, "back");
+    return TextOf(file).ends_with("back\n");
+  }));
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <spdlog/sinks/stdout_sinks.h>
 #include <spdlog/sinks/syslog_sink.h>
 #include <spdlog/spdlog.h>
+#include <unistd.h>
 
 #include <array>
 #include <atomic>
@@ -11,11 +12,16 @@
 #include <cstdio>
 #include <mutex>
 
+#include "base/user_rights.h"
+
 namespace {
+
+using std::chrono::steady_clock;
 
 constexpr char kPattern[] = "[%x %T:%e] [%n.%L]:%v";
 constexpr size_t kFileBytes = 1024 * 1024;
 constexpr size_t kFileCount = 100;
+constexpr std::chrono::seconds kRetryFile{1};
 constexpr int kNoLogger = spdlog::level::n_levels;
 
 struct Module {
@@ -36,14 +42,51 @@ Module* FindModule(int index) {
 }
 
 void ReportSinkError(const std::string& message) {
-  using Clock = std::chrono::steady_clock;
-  static std::atomic<Clock::rep> next{0};
-  auto now = Clock::now().time_since_epoch();
+  static std::atomic<steady_clock::rep> next{0};
+  auto now = steady_clock::now().time_since_epoch();
   auto due = next.load();
   if (now.count() < due) return;
   if (next.compare_exchange_strong(due, (now + std::chrono::seconds(1)).count()))
     std::fprintf(stderr, "Logging failed: %s\n", message.c_str());
 }
+
+/// The library's rotating file, for threads that may work with a user's rights: a full file is
+/// renamed and a new one made, which those don't allow. It must also not be used again once that
+/// has failed, whatever the reason.
+class FileSink : public spdlog::sinks::base_sink<std::mutex> {
+ public:
+  explicit FileSink(std::string path) : path_(std::move(path)) { Open(); }
+
+ private:
+  void Open() {
+    file_ = std::make_unique<spdlog::sinks::rotating_file_sink_st>(path_, kFileBytes, kFileCount);
+    file_->set_formatter(formatter_->clone());
+  }
+
+  void sink_it_(const spdlog::details::log_msg& line) override {
+    const UserRights own({.uid = geteuid(), .gid = getegid()});
+    if (!file_ && steady_clock::now() < retry_) return;
+    try {
+      if (!file_) Open();
+      file_->log(line);
+    } catch (...) {
+      file_.reset();
+      retry_ = steady_clock::now() + kRetryFile;
+      throw;
+    }
+  }
+  void flush_() override {
+    if (file_) file_->flush();
+  }
+  void set_formatter_(std::unique_ptr<spdlog::formatter> formatter) override {
+    base_sink::set_formatter_(std::move(formatter));
+    if (file_) file_->set_formatter(formatter_->clone());
+  }
+
+  const std::string path_;
+  std::unique_ptr<spdlog::sinks::rotating_file_sink_st> file_;  // null: it can't be written
+  steady_clock::time_point retry_;
+};
 
 spdlog::sink_ptr MakeSink(const char* name, int kind, const std::string& path) {
   switch (kind) {
@@ -52,7 +95,7 @@ spdlog::sink_ptr MakeSink(const char* name, int kind, const std::string& path) {
     case 2:
       return std::make_shared<spdlog::sinks::stdout_sink_mt>();
     default:
-      return std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path, kFileBytes, kFileCount);
+      return std::make_shared<FileSink>(path);
   }
 }
 
