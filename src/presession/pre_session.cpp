@@ -1,5 +1,6 @@
 #include "presession/pre_session.h"
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 
@@ -8,6 +9,7 @@
 
 namespace {
 constexpr char kTag[] = "PreSession";
+constexpr int kMostChannels = 16;  // of a session; each may hold a record of 40 MiB
 constexpr auto kTranscriptLimit = std::chrono::seconds(15);
 }  // namespace
 
@@ -70,7 +72,13 @@ std::unique_ptr<PreSession::Channel> PreSession::CreateFTC(const Stream& stream,
     return of_remote_session ? links_.remote_request(session_id, channel, json, data)
                              : ForwardFTCRequest(session_id, channel, json, data);
   };
-  return Add(std::make_shared<PreSessionFTC>(stream, session_id, std::move(handle)));
+  auto channel = Add(std::make_shared<PreSessionFTC>(stream, session_id, std::move(handle)));
+  const auto all = Running<PreSessionFTC>();
+  if (std::count_if(all.begin(), all.end(),
+                    [=](const auto& ftc) { return ftc->id() == session_id; }) <= kMostChannels)
+    return channel;
+  LogError(LOG_QMF, "[{}] Session {} has too many file-transfer channels", kTag, session_id);
+  return nullptr;
 }
 
 void PreSession::CloseSessions(int reason, int kind) {

@@ -32,6 +32,7 @@ class PreSession : public PreSessionChannels, public std::enable_shared_from_thi
 
   std::unique_ptr<Channel> CreateChat(const Stream& stream, const Json& viewer, bool rmm) override;
   std::unique_ptr<Channel> CreateFile(const Stream& stream, const Json& viewer, bool rmm) override;
+  /// Null when the session has 16 of them.
   std::unique_ptr<Channel> CreateFTC(const Stream& stream, int64_t session_id,
                                      bool of_remote_session) override;
 

@@ -301,6 +301,10 @@ TEST_F(PreSessionTest, ClosesChannelsOfAKind) {
   chat.Serve(channels_->CreateChat(chat.stream, {{"displayName", "Ann"}}, false), 5);
   file.Serve(channels_->CreateFile(file.stream, {{"osAcct", "no such user"}}, false), 6);
   ftc.Serve(channels_->CreateFTC(ftc.stream, 9, true), 0);
+  std::vector<std::unique_ptr<PreSessionChannels::Channel>> more(15);
+  for (auto& channel : more) EXPECT_TRUE(channel = channels_->CreateFTC(Viewer().stream, 9, true));
+  EXPECT_FALSE(channels_->CreateFTC(Viewer().stream, 9, true));
+  EXPECT_TRUE(channels_->CreateFTC(Viewer().stream, 8, true));
   channels_->CloseSessions(1, PreSessionChannels::FILES);
   EXPECT_EQ(file.Command(CMD_DISCONNECT).wparam, 1u);
   EXPECT_TRUE(Eventually([&] { return file.ended && ftc.ended; }));

@@ -46,6 +46,11 @@ TEST(FtcRecordReader, ReadsRecordsAcrossFrames) {
   ASSERT_EQ(reader.Read(), Result::Record);
   EXPECT_EQ(reader.json(), "{1}");
   EXPECT_EQ(reader.data().size(), data.size());
+  ends.Send(Record("[" + std::string(1 << 20, ' ') + "]", data) + Record("{}", ""));
+  ASSERT_EQ(reader.Read(), Result::Record);
+  EXPECT_TRUE(reader.json().empty() && reader.data().empty());
+  ASSERT_EQ(reader.Read(), Result::Record);
+  EXPECT_EQ(reader.json(), "{}");
   ends.Send(std::string("\0\0\0\0\0\0\x40\x01", 8));
   EXPECT_EQ(reader.Read(), Result::TooLong);
   ends.Send("abc");

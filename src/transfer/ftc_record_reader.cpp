@@ -1,6 +1,11 @@
 #include "transfer/ftc_record_reader.h"
 
 #include "base/byte_reader.h"
+#include "base/logger.h"
+
+namespace {
+constexpr uint32_t kLongestText = 1 << 20;
+}
 
 bool FtcRecordReader::Receive(std::byte* to, size_t size) {
   while (size > 0) {
@@ -25,6 +30,10 @@ FtcRecordReader::Result FtcRecordReader::Read() {
     buffer_.resize(json + data, boost::container::default_init);
   }
   if (!Receive(buffer_.data(), json + data)) return Result::Ended;
+  if (json > kLongestText) {
+    LogError(LOG_QMF, "[FTC] A request of {} bytes is passed over", json);
+    return Result::Record;
+  }
   json_size_ = json;
   data_size_ = data;
   return Result::Record;

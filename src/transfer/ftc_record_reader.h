@@ -12,7 +12,9 @@
 ///
 ///   JSON length (u32, little-endian) | data length (u32) | JSON text | data
 ///
-/// Each length is below 20 MiB and may be 0. The JSON length may count a final zero byte.
+/// Each length is below 20 MiB and may be 0. The JSON length may count a final zero byte. A record
+/// with a text above 1 MiB, which no request needs, is read as an empty one: as a document it would
+/// take 60 times its size.
 class FtcRecordReader {
  public:
   static constexpr uint32_t kLimit = 20 << 20;
