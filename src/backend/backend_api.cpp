@@ -72,7 +72,8 @@ CBackendApi::CBackendApi(std::string access_token, std::string user, std::string
       access_token_(std::move(access_token)) {}
 
 void CBackendApi::Prepare(const Request& request) {
-  if (!ResolveBackendHost(server_id_, host_, port_, request.relay_host, region_hint_, curl_.proxy))
+  std::string* region = deploy_region_.empty() ? nullptr : &deploy_region_;
+  if (!ResolveBackendHost(server_id_, host_, port_, request.relay_host, region, curl_.proxy))
     LogWarning(LOG_OBJ, "[{}] Failed to lookup region", "Prepare");
   base_url_ = fmt::format("https://{}:{}", host_, port_);
 
@@ -249,7 +250,7 @@ int CBackendApi::Deploy(uint32_t& http_status, Json& answer, const std::string& 
     LogError(LOG_OBJ, "[{}] Deployment code is empty!", tag);
     return kRefused;
   }
-  region_hint_ = code;
+  if (ServerId() != kGatewayServerId) deploy_region_ = RegionOfCode(code);
   return SendApi(http_status, answer,
                  {.path = "/deploy/" + UriEscape(code) + (reset ? "" : "?reset=0")});
 }

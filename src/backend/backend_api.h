@@ -46,6 +46,8 @@ class CBackendApi {
                    const std::string& team_code = "", const std::string& region = "",
                    const std::string& provider = "", const std::string& tier = "");
   int Deploy(uint32_t& http_status, Json& answer, const std::string& code, bool reset);
+  /// The region that Deploy asked, since its code names one; empty for the device's own.
+  const std::string& deploy_region() const { return deploy_region_; }
   /// Encodes the item and the four names.
   int ReportSessionLog(uint32_t& http_status, Json& answer, uint32_t category, uint32_t option,
                        uint32_t progress, uint32_t result, const std::string& qmc_dev_uuid,
@@ -104,5 +106,5 @@ class CBackendApi {
   const std::string user_;
   const std::string password_;
   const std::string access_token_;
-  std::string region_hint_;  // the code of a deployment, which may lie in another region
+  std::string deploy_region_;
 };

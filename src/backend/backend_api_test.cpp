@@ -1,7 +1,9 @@
 #include "backend/backend_api.h"
 
+#include <sys/resource.h>
 #include <sys/time.h>
 
+#include <csignal>
 #include <functional>
 
 #include "backend/credentials.h"
@@ -266,12 +268,24 @@ TEST_F(BackendApiTest, EnrolmentThatFails) {
   EXPECT_THAT(messages, ElementsAre("No"));
   Answer({{"*", {{"body", R"({"result":20200})"}}}});
   EXPECT_EQ(VerifyDeployCode("ABC", false, messages, true), 2);
-  EXPECT_EQ(registry_.ReadString("CloudTeamName"), "team");
-
   Answer({{"*", {{"body", R"({"result":20200,"data":{"deployment_settings":{
     "infra_gen_status":67306240}}})"}}}});  // 4, 3, enforced 3, none in use: 0x04030300
   EXPECT_EQ(VerifyDeployCode("ABC", false, messages, true), 1);
-  EXPECT_EQ(registry_.ReadInt("InfraGenStatus"), 0x04030300);
+
+  registry_.WriteString("CloudTeamCode", "T1");
+  const Json settings = {{"dev_name", {{"setting", std::string(1000, 'x')}}}};
+  const Json data = {{"team_code", "T2"}, {"deployment_settings", settings}};
+  Answer({{"*", {{"body", Json{{"result", 20200}, {"data", data}}.dump()}}}});
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit before;
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit full = {std::filesystem::file_size(registry_.Path()) + 500, before.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &full);
+  EXPECT_EQ(VerifyDeployCode("ABC", false, messages, true), 1);
+  setrlimit(RLIMIT_FSIZE, &before);
+  EXPECT_THAT(messages, ElementsAre("Failed to store the deployment settings"));
+  EXPECT_EQ(registry_.ReadString("CloudTeamCode"), "T1");
+  EXPECT_EQ(registry_.ReadString("CloudTeamName"), "team");
 }
 
 TEST(RelayInfoTest, TheViewerGetsItsShareOnly) {

@@ -76,16 +76,16 @@ std::string GetLookupHost(uint32_t server_id, uint8_t generation) {
 }
 
 bool ResolveBackendHost(uint32_t& server_id, std::string& host, uint16_t& port, bool relay_api,
-                        const std::string& deploy_code, const ProxyInfo& proxy) {
+                        std::string* other_region, const ProxyInfo& proxy) {
   GetBackendHost(server_id, host, port);
   if (server_id == kGatewayServerId) {
     SetTrackingHosts("", "");
     return true;
   }
   RegionFqdn region;
-  if (!LookupRegion(server_id, region, deploy_code, true, proxy)) return false;
+  if (!LookupRegion(server_id, region, other_region, proxy)) return false;
   // Not every region has hosts of its own for relay look-ups.
   host = relay_api && !region.api_relay.empty() ? region.api_relay : region.api;
-  SetTrackingHosts(region.tracking_api, region.tracking_cas);
+  if (!other_region) SetTrackingHosts(region.tracking_api, region.tracking_cas);
   return true;
 }

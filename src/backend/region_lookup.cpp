@@ -22,7 +22,9 @@
 namespace {
 
 constexpr char kTag[] = "LookupRegion";
+constexpr char kMainRegion[] = "US";
 constexpr uint16_t kLookupPort = 443;
+constexpr size_t kDeployCodeLength = 12;  // what follows is the region
 // Two echoes, a download and the request that waits for them stay below the minute after which
 // the watchdog ends a back-end machine that does not move.
 constexpr char kEchoLimit[] = "--max-time 10";
@@ -45,11 +47,6 @@ std::vector<std::string> LookupHeaders() {
           "X-QL-DevUUID: " + GetServerUUID()};
 }
 
-void StoreText(const char* key, const std::string& value) {
-  if (!Registry::Instance().WriteString(key, value))
-    LogError(LOG_OBJ, "[{}] Failed to write {} to {}", kTag, key, value);
-}
-
 void StoreInfraGen(const InfraGen& infra) {
   const uint32_t status = infra.Status();
   LogDebug(LOG_OBJ, "[{}] Update infra_gen_status to {} (0x{:x})", kTag, status, status);
@@ -67,28 +64,20 @@ void StoreRegionTable(const std::string& text) {
     unlink(temporary.c_str());
 }
 
-/// The device's region code, which a deployment code may change.
-std::string ChooseRegion(const std::string& deploy_code) {
+std::string OwnRegion() {
   Registry& registry = Registry::Instance();
   std::string region = registry.ReadString("CloudRegion");
-  if (region.empty()) region = registry.ReadOrStoreString("CloudRegion", "US");
+  if (region.empty()) region = registry.ReadOrStoreString("CloudRegion", kMainRegion);
   // Still unknown: the file is locked or damaged. Another region would not know the device.
-  if (region.empty()) LogError(LOG_OBJ, "[{}] Failed to write {} to {}", kTag, "CloudRegion", "US");
-  if (deploy_code.empty()) return region;
-
-  if (deploy_code.size() > kDeployCodeLength + 1)
-    region = deploy_code.substr(kDeployCodeLength);
-  else if (deploy_code.size() == kDeployCodeLength)
-    region = "US";
-  StoreText("CloudRegion", region);
-  unlink(GetRegionTablePath().c_str());
-  registry.RemoveKey("InfraGenStatus");
+  if (region.empty())
+    LogError(LOG_OBJ, "[{}] Failed to write {} to {}", kTag, "CloudRegion", kMainRegion);
   return region;
 }
 
 /// Finds the generation to use. Returns a host name that resolves nowhere when none may be
 /// used, else an empty text.
-std::string ChooseGeneration(uint32_t server_id, InfraGen& infra, const ProxyInfo& proxy) {
+std::string ChooseGeneration(uint32_t server_id, InfraGen& infra, bool save,
+                             const ProxyInfo& proxy) {
   std::string marker;
   const bool in_range = infra.Allows(infra.current);
   if (!in_range) {
@@ -104,7 +93,7 @@ std::string ChooseGeneration(uint32_t server_id, InfraGen& infra, const ProxyInf
     LogDebug(LOG_OBJ, "[{}] Fake BE-QA current = {}", kTag, infra.newest);
     infra.current = infra.newest;
   }
-  if (!in_range || fake) StoreInfraGen(infra);
+  if (save && (!in_range || fake)) StoreInfraGen(infra);
 
   if (infra.Allows(infra.enforced) && infra.current < infra.enforced) {
     LogError(LOG_OBJ, "[{}] Failed to connect servers with enforced infra_gen = {}!", kTag,
@@ -213,43 +202,36 @@ std::string DownloadRegionTable(const std::string& host, uint16_t port, const Pr
   return "";
 }
 
-bool LookupRegion(uint32_t server_id, RegionFqdn& record, std::string deploy_code, bool save,
+std::string RegionOfCode(const std::string& code) {
+  if (code.size() == kDeployCodeLength) return kMainRegion;
+  return code.size() > kDeployCodeLength + 1 ? code.substr(kDeployCodeLength) : "";
+}
+
+bool LookupRegion(uint32_t server_id, RegionFqdn& record, std::string* other,
                   const ProxyInfo& proxy) {
   record = {};
   if (server_id == kGatewayServerId) return true;
 
-  deploy_code = UpperCase(std::move(deploy_code));
-  const std::string region = ChooseRegion(deploy_code);
+  const std::string region = other ? *other : OwnRegion();
+  constexpr auto unknown = static_cast<int>(kDefaultInfraGenStatus);
   InfraGen infra(static_cast<uint32_t>(
-      Registry::Instance().ReadInt("InfraGenStatus", static_cast<int>(kDefaultInfraGenStatus))));
-  if (std::string marker = ChooseGeneration(server_id, infra, proxy); !marker.empty()) {
+      other ? unknown : Registry::Instance().ReadInt("InfraGenStatus", unknown)));
+  if (std::string marker = ChooseGeneration(server_id, infra, !other, proxy); !marker.empty()) {
     record.api = marker;
     return true;
   }
-
-  if (ParseRegionTable(LoadRegionTable(GetRegionTablePath()), record, region)) return true;
-  if (!deploy_code.empty())
-    LogDebug(LOG_OBJ,
-             "[{}] In re-deployment scenario, parsing will definitely fail because the region file "
-             "has already been deleted. A new region file will be downloaded directly.",
-             kTag);
+  if (!other && ParseRegionTable(LoadRegionTable(GetRegionTablePath()), record, region))
+    return true;
 
   const std::string host = GetLookupHost(server_id, infra.current);
   LogInfo(LOG_OBJ, "[{}] Download region table from server: {}, infra_gen = {}", kTag, host,
           infra.current);
   const std::string table = TakeRegionTable(DownloadRegionTable(host, kLookupPort, proxy));
   if (table.empty()) return false;
-  if (save) StoreRegionTable(table);
+  if (!other) StoreRegionTable(table);
   if (ParseRegionTable(table, record, region)) return true;
 
   LogError(LOG_OBJ, "[{}] Fail to parse downloaded region data", kTag);
-  if (!deploy_code.empty() && region != "US") {
-    LogInfo(LOG_OBJ,
-            "[{}] After downloading the new region file, parsing still fails in re-deployment "
-            "scenario. Try to reset cloud region in config file from {} to default {} with deploy "
-            "code: {}",
-            kTag, region, "US", "******");
-    StoreText("CloudRegion", "US");
-  }
+  if (other) *other = kMainRegion;
   return false;
 }

@@ -10,9 +10,6 @@
 /// highest byte: newest allowed, oldest allowed, enforced (0: none), in use (0: none found).
 inline constexpr uint32_t kDefaultInfraGenStatus = 0x03020000;
 
-/// A deployment code may be longer: what follows is the region.
-inline constexpr size_t kDeployCodeLength = 12;
-
 bool IsValidInfraGenStatus(uint32_t status);
 /// True when the two differ in more than the generation in use.
 bool InfraGenStatusChanged(uint32_t a, uint32_t b);
@@ -27,10 +24,14 @@ uint8_t DetectInfraGen(uint32_t server_id, uint8_t lower, uint8_t upper,
 std::string DownloadRegionTable(const std::string& host, uint16_t port,
                                 const ProxyInfo& proxy = {});
 
+/// The region that a deployment code names; empty when it names none.
+std::string RegionOfCode(const std::string& code);
+
 /// The hosts of the device's region, from the local table or, when that is missing, stale or
-/// lacks the region, from the look-up service. A deployment code moves the
-/// device to the code's region.
+/// lacks the region, from the look-up service.
+/// `other`: a region to look up in place of the device's own, which stores nothing. It becomes
+/// "US" when the service doesn't know it.
 /// When no allowed generation answers, the result is true and the api host a text that
 /// resolves nowhere, so that no request leaves the device. Blocks for up to half a minute.
-bool LookupRegion(uint32_t server_id, RegionFqdn& record, std::string deploy_code = "",
-                  bool save = true, const ProxyInfo& proxy = {});
+bool LookupRegion(uint32_t server_id, RegionFqdn& record, std::string* other = nullptr,
+                  const ProxyInfo& proxy = {});

@@ -114,30 +114,32 @@ TEST_F(RegionLookupTest, GenerationsInUse) {
   }
 }
 
-TEST_F(RegionLookupTest, ADeploymentCodeMovesTheDevice) {
-  Answer({{kEcho, kEchoAnswer}, {kTable, kTableAnswer}});
-  registry_.WriteInt("InfraGenStatus", 0x03020002);
-  RegionFqdn record;
-  EXPECT_TRUE(LookupRegion(0, record, "abcdefghijkljp"));
-  EXPECT_EQ(record.api, "jp.quillmere.test");
-  EXPECT_EQ(record.region_name, "States");
-  EXPECT_EQ(registry_.ReadString("CloudRegion"), "JP");
-  EXPECT_EQ(registry_.ReadInt("InfraGenStatus"), 0x03020003);
-  EXPECT_EQ(RequestLines().size(), 2U);
-
-  EXPECT_FALSE(LookupRegion(0, record, "ABCDEFGHIJKLXX"));
-  EXPECT_EQ(registry_.ReadString("CloudRegion"), "US");
-}
-
-TEST_F(RegionLookupTest, ARefusedDeploymentCodeMovesNothing) {
-  Answer({{kEcho, kEchoAnswer}, {kTable, kTableAnswer}, {"*", {{"body", R"({"result":1})"}}}});
-  registry_.WriteString("CloudRegion", "EU");
-  registry_.WriteInt("InfraGenStatus", 0x03020002);
-  std::vector<std::string> messages;
-  EXPECT_EQ(VerifyDeployCode("ABCDEFGHIJKLJP", false, messages, true), 2);
-  EXPECT_EQ(registry_.ReadString("CloudRegion"), "EU");
-  EXPECT_EQ(registry_.ReadInt("InfraGenStatus"), 0x03020002);
-  EXPECT_FALSE(std::filesystem::exists(GetRegionTablePath()));
+TEST_F(RegionLookupTest, OnlyAnAcceptedDeploymentCodeMovesTheDevice) {
+  struct Case {
+    const char* code;
+    int result;
+    const char* host;  // that gets the code
+    const char* region;
+  };
+  for (const Case& c :
+       {Case{"ABCDEFGHIJKLJP", 1, "jp.quillmere.test:443", "EU"},
+        Case{"abcdefghijkljp", 20200, "jp.quillmere.test:443", "JP"},
+        Case{"ABCDEFGHIJKL", 20200, "us.quillmere.test:443", "US"},
+        Case{"ABCDEFGHIJKLXX", 20200, "qz-v3-univ-qms-linux-3820.quillmere.test:443", "US"}}) {
+    SCOPED_TRACE(c.code);
+    const Json answer = {{"result", c.result}, {"data", {{"deployment_settings", {{"a", 1}}}}}};
+    Answer({{kEcho, kEchoAnswer}, {kTable, kTableAnswer}, {"*", {{"body", answer.dump()}}}});
+    registry_.WriteString("CloudRegion", "EU");
+    registry_.WriteInt("InfraGenStatus", 0x03020002);
+    std::ofstream(GetRegionTablePath()) << "{}";
+    std::vector<std::string> messages;
+    const bool accepted = VerifyDeployCode(c.code, false, messages, true) == 0;
+    EXPECT_EQ(accepted, c.result == 20200);
+    EXPECT_THAT(Requests().back()["headers"], testing::Contains(Json{"Host", c.host}));
+    EXPECT_EQ(registry_.ReadString("CloudRegion"), c.region);
+    EXPECT_EQ(registry_.ReadInt("InfraGenStatus"), accepted ? 0 : 0x03020002);
+    EXPECT_EQ(std::filesystem::exists(GetRegionTablePath()), !accepted);
+  }
 }
 
 TEST_F(RegionLookupTest, AnswersOfTheLookupServiceThatAreNoTable) {

@@ -29,8 +29,6 @@ constexpr unsigned long kGetWirelessName = 0x8B01;
 
 using GText = std::unique_ptr<char, decltype(&g_free)>;
 
-std::string RandomUuid() { return GText(g_uuid_string_random(), g_free).get(); }
-
 /// The machine id in the form of a UUID, or a random one on a machine without.
 std::string MachineUuid() {
   std::string id;
@@ -68,6 +66,8 @@ std::optional<NetDev> Describe(int socket, const char* name) {
 }
 
 }  // namespace
+
+std::string RandomUuid() { return GText(g_uuid_string_random(), g_free).get(); }
 
 std::string GetServerUUID() {
   auto& registry = Registry::Instance();

@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+std::string RandomUuid();
 /// The device id: "ServerUUID", which is the machine id unless it was renewed. Empty
 /// when the configuration file cannot be read just now.
 std::string GetServerUUID();

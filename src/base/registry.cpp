@@ -204,6 +204,18 @@ bool Registry::WriteString(const char* key, const std::string& value, const char
   });
 }
 
+bool Registry::Change(const SettingChanges& changes, const char* group) {
+  return impl_->Write([&](GKeyFile* keys) {
+    for (const auto& [key, text] : changes) {
+      if (text)
+        g_key_file_set_string(keys, group, key.c_str(), text->c_str());
+      else
+        g_key_file_remove_key(keys, group, key.c_str(), nullptr);
+    }
+    return true;
+  });
+}
+
 bool Registry::RemoveKey(const char* key, const char* group) {
   bool removed = false;
   bool saved = impl_->Write([&](GKeyFile* keys) {

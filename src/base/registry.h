@@ -2,8 +2,13 @@
 
 #include <boost/signals2/signal.hpp>
 #include <cstdint>
+#include <map>
+#include <optional>
 #include <string>
 #include <vector>
+
+/// New texts of keys; without one, the key goes.
+using SettingChanges = std::map<std::string, std::optional<std::string>>;
 
 /// The configuration store "config/global.conf", shared with the other programs of an
 /// installation.
@@ -39,6 +44,9 @@ class Registry {
   bool WriteBool(const char* key, bool value, const char* group = "DEFAULT");
   bool WriteUint64(const char* key, uint64_t value, const char* group = "DEFAULT");
   bool WriteString(const char* key, const std::string& value, const char* group = "DEFAULT");
+
+  /// Makes all of the changes or, when the file cannot be written, none.
+  bool Change(const SettingChanges& changes, const char* group = "DEFAULT");
 
   /// True when a key was removed and the file saved. Group "*": removes the key from
   /// every group.

@@ -111,9 +111,10 @@ TEST_F(RegistryTest, FullDiskKeepsTheOldContents) {
   rlimit limit{before.size() + 10, old_limit.rlim_max};
   setrlimit(RLIMIT_FSIZE, &limit);
   bool written = store_.WriteString("Another", std::string(1000, 'x'));
+  bool changed = store_.Change({{"Another", std::string(1000, 'x')}, {"Key", std::nullopt}});
   setrlimit(RLIMIT_FSIZE, &old_limit);
 
-  EXPECT_FALSE(written);
+  EXPECT_FALSE(written || changed);
   EXPECT_EQ(Text(), before);
 }
 
