@@ -17,6 +17,7 @@ from host import Cloud, Host
 from machine import SYSTEM_BUS, Desktop, Processes, enter_namespaces, start_bus, wait_for
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
+from backend import CUT  # noqa: E402
 from files import recv_line, send_line  # noqa: E402
 from viewer import Viewer  # noqa: E402
 
@@ -70,9 +71,12 @@ class UtilityTest(unittest.TestCase):
         self.run_utility("--deploy", "WRONG", status=1, says="No such code.")
         self.assertEqual(self.config(), before)
 
+        self.backend.answers["GET /deploy"] = CUT
+        self.run_utility("--deploy", "CODE1", status=1, says="can't be reached")
+
         self.backend.answers["GET /deploy"] = {"result": 20200, "data": SETTINGS}
         self.run_utility("--deploy", "code1", "--restart")
-        self.assertEqual(self.backend.wait_for("GET /deploy", 2).path, "/deploy/CODE1")
+        self.assertEqual(self.backend.wait_for("GET /deploy", 3).path, "/deploy/CODE1")
         self.assertEqual(service.wait(20), 0)
         service = self.host.start()  # as systemd does
         self.assertEqual(self.backend.wait_for("GET /team").path, "/team/TEAM7")

@@ -119,9 +119,12 @@ int SendCode(CBackendApi& api, const std::string& code, bool print, bool reset,
              std::vector<std::string>& messages, Json& answer) {
   uint32_t http_status = 0;
   api.Deploy(http_status, answer, code, reset);
-  if (http_status != 200)
-    return Fail(FAILED, "Failed to deploy, http_status_code = " + std::to_string(http_status),
-                print);
+  if (http_status != 200) {
+    Fail(FAILED, "Failed to deploy, http_status_code = " + std::to_string(http_status), print);
+    if (http_status == 0 && print)
+      fputs("The servers can't be reached. Check the network and the proxy.\n", stderr);
+    return FAILED;
+  }
   if (!answer.is_discarded())
     LogInfo(LOG_OBJ, "[{}] Deployment response = \n{}", kTag, MaskSecrets(answer.dump()));
   if (const Json& texts = JsonMember(answer, "messages"); texts.is_array()) {
