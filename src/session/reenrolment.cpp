@@ -39,7 +39,8 @@ void UpdateRmmCode(ControllerLinks& links) {
   const bool moves = has_code && deployed && region != kMainRegion;
 
   if (!has_code) registry.RemoveGroup("RMM");
-  if (moves) registry.Clear();
+  if (moves && !registry.Clear())
+    return LogError(LOG_QMF, "[{}] UpdateRmmCode(): the settings can't be written", kTag);
   if (has_code && waiting && !moves) {  // after a move the restarted service does it
     LogInfo(LOG_QMF, "[{}] UpdateRmmCode(): login", kTag);
     links.RequestLogin();

@@ -243,9 +243,8 @@ int SecOptToReqPassword(const std::string& text) {
 
 bool SetSoundOption(int sound) {
   if (sound < 0 || sound > 2) return false;
-  Registry& registry = Registry::Instance();
-  return registry.WriteInt("NoAudioToClient", sound == 0) &&
-         registry.WriteInt("MuteServerAudio", sound == 1);
+  return Registry::Instance().Change(
+      {{"NoAudioToClient", sound == 0 ? "1" : "0"}, {"MuteServerAudio", sound == 1 ? "1" : "0"}});
 }
 
 int GetSoundOption() {

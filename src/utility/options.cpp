@@ -75,8 +75,9 @@ int RemoveStreamer() {
   const std::string text = "Remove streamer (" + device + ") " + (done ? "succeeded" : "failed");
   Log(LOG_OBJ, done ? spdlog::level::info : spdlog::level::err, "[{}] {}", kTag, text);
   fprintf(done ? stdout : stderr, "%s\n", text.c_str());
-  registry.Clear();
-  return done ? 0 : 1;
+  if (registry.Clear()) return done ? 0 : 1;
+  fputs("The team's settings could not be removed\n", stderr);
+  return 1;
 }
 
 int Remove(bool restart) {
