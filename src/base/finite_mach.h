@@ -72,6 +72,8 @@ class FiniteMach {
   int CurrentIndex() const { return current_; }
   /// How many codes led somewhere: grows also when a state is entered again.
   uint64_t Steps() const { return steps_; }
+  /// For work that goes on to its next slow part: that counts as a step too.
+  void CountStep() { ++steps_; }
   std::string CurrentStateName() const;
   bool IsRunning() const { return running_; }
   std::string Name() const { return name_; }

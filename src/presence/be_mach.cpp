@@ -163,11 +163,11 @@ void QMSZorBEMach::ConnectUserChangeHandler(bool connect) {
     user_change_conn_.disconnect();
     return;
   }
-  // As a job, because others wait behind this slot to hear of the new user.
   user_change_conn_ = Systemd::ActiveSessionMonitor::Instance().connect([self = self_](uid_t,
                                                                                        uid_t) {
-    if (auto mach = self->Use())
-      mach->PostJob([mach = mach.operator->()] { QMSZorBEStateBEPutServInfo::Republish(*mach); });
+    auto mach = self->Use();
+    if (!mach || mach->user_changed_.exchange(true)) return;
+    mach->DoAtRest([mach = mach.operator->()] { QMSZorBEStateBEPutServInfo::Republish(*mach); });
   });
 }
 
@@ -237,6 +237,27 @@ void QMSZorBEMach::PostScheduleJob(Json policy) {
   PostJob([this, policy = std::move(policy)] {
     if (links_.orders) links_.orders->HandleSchedule(policy);
   });
+}
+
+void QMSZorBEMach::DoAtRest(std::function<void()> errand) {
+  {
+    std::lock_guard lock(errands_mutex_);
+    errands_.push_back(std::move(errand));
+  }
+  states_[WAIT_LOGOUT]->DoCleanUp();  // wakes it, if it waits
+}
+
+std::function<void()> QMSZorBEMach::TakeErrand() {
+  std::lock_guard lock(errands_mutex_);
+  if (errands_.empty()) return nullptr;
+  auto errand = std::move(errands_.front());
+  errands_.pop_front();
+  return errand;
+}
+
+bool QMSZorBEMach::HasErrand() {
+  std::lock_guard lock(errands_mutex_);
+  return !errands_.empty();
 }
 
 void QMSZorBEMach::Pause(int seconds) const { std::this_thread::sleep_for(seconds * second_); }

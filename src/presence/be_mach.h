@@ -3,6 +3,7 @@
 #include <atomic>
 #include <boost/signals2/signal.hpp>
 #include <chrono>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -75,6 +76,12 @@ class QMSZorBEMach : public FiniteMach, public BackendMachine {
   void PostJob(std::function<void()> job);
   void PostActionJob(Json commands);
   void PostScheduleJob(Json policy);
+  /// Has WAIT_LOGOUT do something that may take longer than the watchdog allows the other states.
+  /// Nothing else speaks for the device meanwhile.
+  void DoAtRest(std::function<void()> errand);
+  /// The oldest of these, null when none waits.
+  std::function<void()> TakeErrand();
+  bool HasErrand();
   void Pause(int seconds) const;
   /// The id by which the back end knows this login. An enrolment while it lasts may give the device
   /// another one, which counts from the next login on.
@@ -90,10 +97,8 @@ class QMSZorBEMach : public FiniteMach, public BackendMachine {
   /// Stores the token and tells the followers.
   void SetAccessToken(const std::string& token);
 
-  /// Held by the requests that put the device on the back end's list or take it off, since the
-  /// last one counts.
-  std::mutex listing_mutex_;
-  std::atomic<bool> change_uuid_ = false;  // the next logout takes a new device id
+  std::atomic<bool> change_uuid_ = false;   // the next logout takes a new device id
+  std::atomic<bool> user_changed_ = false;  // since the back end was told who sits at the desktop
 
   /// The length of "one second" in every wait of the machine. Tests make it shorter.
   std::chrono::nanoseconds second_ = std::chrono::seconds(1);
@@ -117,6 +122,8 @@ class QMSZorBEMach : public FiniteMach, public BackendMachine {
   std::vector<QMSZorBEState*> states_;  // FiniteMach owns them
   std::atomic<bool> ending_ = false;
 
+  std::mutex errands_mutex_;  // guards errands_
+  std::deque<std::function<void()>> errands_;
   std::mutex relay_info_mutex_;  // one relay look-up at a time
   std::mutex connection_mutex_;  // guards the two connections
   boost::signals2::connection user_change_conn_;

@@ -259,8 +259,9 @@ TEST_F(BackendMachTest, OrdersOfThePolicyAreCarriedOut) {
   backend_.Answer("PUT /policy", {{"result", 20200}, {"commands", commands}});
   Start();
   ASSERT_TRUE(Present(1));
-  EXPECT_EQ(sessions_.orders,
-            "disconnect 3;upload;wake 192.0.2.1 9 0a 255.255.255.0;redeploy ABC true 7;");
+  EXPECT_EQ(
+      sessions_.orders,
+      "disconnect 3;upload;wake 192.0.2.1 9 0a 255.255.255.0;redeploy ABC true 7 in WAIT_LOGOUT;");
   EXPECT_EQ(relay_.stops, 1);
   EXPECT_FALSE(fs::exists(directory_ / "called"));
 

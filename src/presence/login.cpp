@@ -94,7 +94,10 @@ int QMSZorBEMach::VerifyUser(const std::string& renewed) {
   } else {
     SetAccessToken(auth_token.empty() ? env_.access_token_.Get() : "T1:" + auth_token);
   }
-  if (!renewal && links_.updates) links_.updates->ReportUpdateResult();
+  if (!renewal && links_.updates) {
+    CountStep();
+    links_.updates->ReportUpdateResult();
+  }
 
   std::string public_key = JsonToString(JsonMember(tokens, "be_public_key"));
   if (!IsKivEdition() && !access_token.empty() && !public_key.empty())
@@ -156,9 +159,9 @@ int QMSZorBEStateBELogin::Login() {
 }
 
 void QMSZorBEStateBELogin::TakeFormerIdOffline() {
-  std::lock_guard lock(mach_.listing_mutex_);
   const std::string former = env_.listed_id_;
   if (former.empty() || former == GetServerUUID()) return;
+  mach_.CountStep();
   BackendCall call;
   CBackendApi(env_.access_token_).Logout(call.http_status, call.answer, former);
   env_.listed_id_ = "";
@@ -190,12 +193,10 @@ bool QMSZorBEStateLogout::Enter() {
 
 int QMSZorBEStateLogout::Logout() {
   if (env_.user_offline_) AwaitSessionsEnd();
-  std::unique_lock lock(mach_.listing_mutex_);
   BackendCall call;
   int curl =
       CBackendApi(env_.access_token_).Logout(call.http_status, call.answer, mach_.DeviceId());
   env_.listed_id_ = "";
-  lock.unlock();
   if (call.Answered())
     LogInfo(LOG_QMF, "[{}] LOGOUT response: {}", kTag, MaskSecrets(call.answer.dump()));
   call.Report(15, call.Result());
@@ -207,6 +208,7 @@ int QMSZorBEStateLogout::Logout() {
     code = 9;
   }
 
+  mach_.CountStep();
   mach_.links().relay->Stop(false);
   mach_.links().relay->ShutdownRelay();
   if (mach_.change_uuid_.exchange(false))

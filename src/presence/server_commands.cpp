@@ -123,7 +123,8 @@ bool RunCommands(QMSZorBEMach& mach, const Json& commands, PolicyFlags& flags) {
     flags.reset_relay = true;
     mach.links().relay->Stop(true);
   }
-  if (given("redeploy")) Redeploy(mach, JsonMember(commands, "redeploy"));
+  if (given("redeploy"))
+    mach.DoAtRest([&mach, order = JsonMember(commands, "redeploy")] { Redeploy(mach, order); });
   return true;
 }
 
@@ -190,6 +191,7 @@ bool ApplyServerCommands(QMSZorBEMach& mach, const Json& answer, PolicyFlags& fl
   if (JsonToInt(JsonMember(answer, "result")) != kBackendSuccess) return false;
   if (!flags.apply_commands) return true;
 
+  mach.CountStep();
   flags.commands_applied = true;
   const Json& commands = JsonMember(answer, "commands");
   mach.PostActionJob(commands);

@@ -158,6 +158,7 @@ OrderedJson DescribeServer(QMSZorBEMach& mach, const std::vector<uint8_t>& aes_k
 }  // namespace
 
 int QMSZorBEStateBEPutServInfo::PutServInfo(QMSZorBEMach& mach, BackendCall& call) {
+  mach.user_changed_ = false;
   // Under this key the back end sends secrets from now on, once it has taken it.
   const std::vector<uint8_t> aes_key = LIB_CRYPTO::RandomKey(256);
   OrderedJson document = {{"server", DescribeServer(mach, aes_key)}};
@@ -186,27 +187,14 @@ int QMSZorBEStateBEPutServInfo::PutServInfo(QMSZorBEMach& mach, BackendCall& cal
 }
 
 void QMSZorBEStateBEPutServInfo::Republish(QMSZorBEMach& mach) {
-  std::lock_guard lock(mach.listing_mutex_);
-  switch (mach.CurrentIndex()) {
-    case QMSZorBEMach::PUT_SERVINFO:
-    case QMSZorBEMach::POLICY:
-    case QMSZorBEMach::SERVICE_TOKEN:
-    case QMSZorBEMach::WAIT_LOGOUT:
-    case QMSZorBEMach::SEND_HBEAT:
-    case QMSZorBEMach::UPDATE_POLICY:
-      break;
-    default:  // logged out: this would put the device back on the list, and a login tells it anyway
-      return;
-  }
+  if (!mach.user_changed_) return;
   BackendCall call;
   PutServInfo(mach, call);
 }
 
 int QMSZorBEStateBEPutServInfo::InitHB() {
-  std::unique_lock lock(mach_.listing_mutex_);
   BackendCall call;
   const int result = PutServInfo(mach_, call);
-  lock.unlock();
   int code;
   if (result == kBackendSuccess) {
     code = JsonToBool(call.Command("force_logoff")) ? 14 : 5;

@@ -162,7 +162,6 @@ bool QMSZorBEStateBERemoveStreamer::Enter() {
 
 int QMSZorBEStateBERemoveStreamer::RemoveStreamer() {
   AwaitSessionsEnd();
-  std::lock_guard lock(mach_.listing_mutex_);
   BackendCall call;
   std::string uuid = mach_.DeviceId();
   LogInfo(LOG_QMF, "[{}]  *** DELETE STREAMER *** UUID = {}", kTag, uuid);

@@ -227,6 +227,14 @@ int QMSZorBEStateWaitLogout::Redirect(int to) {
       LogInAgain();
       return QMSZorBEMach::START;  // WAIT_LOGIN can't be entered from here without its wait
     }
+    if (const auto errand = mach_.TakeErrand()) {
+      try {
+        errand();
+      } catch (const std::exception& e) {
+        LogError(LOG_QMF, "[{}] {} caught exception: {}", kTag, name(), e.what());
+      }
+      continue;
+    }
     if (env_.next_wait_ == 0) return QMSZorBEMach::SEND_HBEAT;
 
     bool event = Wait();
@@ -243,7 +251,7 @@ bool QMSZorBEStateWaitLogout::Wait() {
   std::unique_lock lock(mutex_);
   return changed_.wait_until(lock, deadline, [this] {
     return SignalPending() || !policy_updates_.empty() || env_.offline_requested_ ||
-           env_.login_expired_ || mach_.Stopping();
+           env_.login_expired_ || mach_.HasErrand() || mach_.Stopping();
   });
 }
 

@@ -40,7 +40,7 @@ struct Sessions : ViewerSessions {
   bool IsRemoteControlEnabledForAll() const override { return true; }
   void UploadLogs() override { orders += "upload;"; }
   void Redeploy(const std::string& code, bool reset, int64_t team) override {
-    orders += fmt::format("redeploy {} {} {};", code, reset, team);
+    orders += fmt::format("redeploy {} {} {} in {};", code, reset, team, state());
   }
   std::shared_ptr<WakeOnLanSender> MakeWakeOnLan() {
     struct Sender : WakeOnLanSender {
@@ -57,6 +57,7 @@ struct Sessions : ViewerSessions {
     return std::make_shared<Sender>(orders);
   }
 
+  std::function<std::string()> state;  // the machine's
   std::vector<int64_t> disconnected;
   std::string orders;
 };
@@ -106,6 +107,7 @@ class BackendMachTest : public testing::Test {
   void Start(std::chrono::nanoseconds second = 1ms) {
     mach_ = std::make_unique<Mach>(Mach::STATE_COUNT, pool_);
     mach_->second_ = second;
+    sessions_.state = [this] { return mach_->CurrentStateName(); };
     mach_->SetLinks({.sessions = &sessions_, .relay = &relay_, .make_wake_on_lan = [this] {
                        return sessions_.MakeWakeOnLan();
                      }});
