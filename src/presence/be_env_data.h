@@ -83,6 +83,7 @@ struct QMSZorBEEnvData {
   std::atomic<bool> user_offline_ = false;       // the desktop user took the service offline
   std::atomic<bool> offline_requested_ = false;  // WAIT_LOGOUT goes to LOGOUT
   std::atomic<bool> login_requested_ = false;    // WAIT_LOGIN doesn't wait for another request
+  std::atomic<bool> login_ended_ = false;        // by the back end, see WAIT_LOGIN's Pace
   std::atomic<bool> exit_process_ = false;       // EXIT ends the process
   std::atomic<bool> login_expired_ = false;      // WAIT_LOGOUT logs in anew
 

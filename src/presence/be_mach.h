@@ -97,7 +97,6 @@ class QMSZorBEMach : public FiniteMach, public BackendMachine {
   /// Stores the token and tells the followers.
   void SetAccessToken(const std::string& token);
 
-  std::atomic<bool> change_uuid_ = false;   // the next logout takes a new device id
   std::atomic<bool> user_changed_ = false;  // since the back end was told who sits at the desktop
 
   /// The length of "one second" in every wait of the machine. Tests make it shorter.

@@ -116,14 +116,6 @@ TEST_F(BackendMachTest, HeartbeatWithoutIntervalIsNotRepeatedAtOnce) {
   EXPECT_FALSE(backend_.WaitFor("PUT /servers", 2, 1s));
 }
 
-TEST_F(BackendMachTest, LoginsThatExpireAtOnceArePaced) {
-  backend_.Answer("PUT /servers", {{"result", 41406}});
-  auto begin = std::chrono::steady_clock::now();
-  Start(10ms);
-  ASSERT_TRUE(backend_.WaitFor("PUT /servers", 3));
-  EXPECT_GE(std::chrono::steady_clock::now() - begin, 2 * 20 * 10ms);
-}
-
 TEST_F(BackendMachTest, NewInfrastructureCostsAtMostANewLogin) {
   backend_.Answer("PUT /servers", kShortInterval);
   backend_.Answer("PUT /policy",

@@ -9,8 +9,7 @@
 
 namespace {
 
-constexpr int kYoungLogin = 60;  // seconds
-constexpr int kSessionsEnd = 5;
+constexpr int kSessionsEnd = 5;  // seconds
 
 std::string EventName(int code) {
   static constexpr std::array kNames = {
@@ -47,9 +46,9 @@ int QMSZorBEState::RetryLater() {
 }
 
 int QMSZorBEState::LogInAgain() {
-  env_.pending_signal_ = PROSIG_SYS2BE_LOGIN;  // also when it waits for somebody to ask
-  const auto age = std::chrono::steady_clock::now() - env_.online_since_.load();
-  return age < kYoungLogin * mach_.second_ ? RetryLater() : QMSZorBEMach::WAIT_LOGIN;
+  env_.login_requested_ = true;
+  env_.login_ended_ = true;
+  return QMSZorBEMach::WAIT_LOGIN;
 }
 
 void QMSZorBEState::ForgetRmm() {

@@ -23,8 +23,7 @@ class QMSZorBEState : public MachState {
   int Unhandled(spdlog::level::level_enum level, const char* text, int code, int next) const;
   /// Back to WAIT_LOGIN, which tries again by itself.
   int RetryLater();
-  /// To WAIT_LOGIN for a new login: at once, unless the last one is young. A back end that takes
-  /// every login and then calls it expired must not be asked without a pause.
+  /// To WAIT_LOGIN, because the back end has called the login expired.
   int LogInAgain();
   /// Carries out the back end's command to forget the RMM enrolment.
   void ForgetRmm();

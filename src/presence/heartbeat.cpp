@@ -3,6 +3,7 @@
 #include <ctime>
 
 #include "backend/backend_api.h"
+#include "base/identity.h"
 #include "base/registry.h"
 #include "dbus/service.h"
 #include "desktop/active_session_monitor.h"
@@ -54,9 +55,12 @@ int QMSZorBEStateBESendHBeat::SendHeartbeat() {
     if (JsonToBool(call.Command("auto_update"))) UpdateWhenIdle();
     if (JsonToBool(call.Command("change_uuid"))) {
       LogInfo(LOG_QMF, "[{}] COMMAND {}, server UUID = {}", kTag, "change_uuid", mach_.DeviceId());
-      mach_.change_uuid_ = true;
-      env_.RequestNewLogin();
-      code = 8;
+      if (const std::string id = CreateServerUUID(); !id.empty()) {  // else the old one serves on
+        LogInfo(LOG_QMF, "[{}] New server UUID = {}", kTag, id);
+        env_.RequestNewLogin();
+        env_.login_ended_ = true;
+        code = 8;
+      }
     }
   } else if (result == kBackendLoginExpired) {
     code = 3;

@@ -211,8 +211,6 @@ int QMSZorBEStateLogout::Logout() {
   mach_.CountStep();
   mach_.links().relay->Stop(false);
   mach_.links().relay->ShutdownRelay();
-  if (mach_.change_uuid_.exchange(false))
-    LogInfo(LOG_QMF, "[{}] New server UUID = {}", kTag, CreateServerUUID());
   mach_.Pause(1);
   return code;
 }

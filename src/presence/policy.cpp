@@ -111,7 +111,10 @@ int QMSZorBEStateBERelayPolicyNotify::GetPolicyCommand() {
   if (!ApplyServerCommands(mach_, call.answer, g_PolicyFlags)) return 0;
   if (g_PolicyFlags.force_logoff) return 14;
   if (g_PolicyFlags.reboot) env_.exit_process_ = true;
-  if (g_PolicyFlags.infra_gen_changed) env_.RequestNewLogin();  // at the new servers
+  if (g_PolicyFlags.infra_gen_changed) {  // on to the new servers
+    env_.RequestNewLogin();
+    env_.login_ended_ = true;
+  }
   if (bitmap) return 17;
   return g_PolicyFlags.commands_applied ? 12 : 11;
 }

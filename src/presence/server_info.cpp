@@ -224,6 +224,7 @@ int QMSZorBEStateBEPutServInfo::OnEvent(int code) {
       g_PolicyFlags.BeginPass(true);
       return env_.signed_on_ ? QMSZorBEMach::WAIT_LOGOUT : QMSZorBEMach::POLICY;
     case 8:
+      env_.login_ended_ = true;
       return QMSZorBEMach::LOGOUT;
     case 14:
       return QMSZorBEMach::REMOVE_STREAMER;

@@ -156,6 +156,7 @@ int QMSZorBEStateBECqms::OnEvent(int code) {
 }
 
 bool QMSZorBEStateBERemoveStreamer::Enter() {
+  env_.login_ended_ = true;
   mach_.links().sessions->DisconnectAll(DISCONNECT_BY_BACKEND);
   return QMSZorBEWorkerState::Enter();
 }

@@ -20,6 +20,7 @@ namespace {
 
 constexpr char kKivTeamCode[] = "QuillmereKIV";
 constexpr int kMaxBackOff = 3600;  // seconds
+constexpr int kShortLogin = 60;
 
 const char* Masked(const std::string& secret) { return secret.empty() ? "" : "******"; }
 
@@ -88,16 +89,14 @@ void QMSZorBEStateBEWaitLogin::WaitForLoginSignal() {
           env_.user_offline_.load(), env_.auto_start_.load());
   DBus::Service::SetBackendConnected(false);
   std::unique_lock lock(mutex_);
-  changed_.wait(lock, [this] { return Leaving() || env_.pending_signal_ == PROSIG_SYS2BE_LOGIN; });
+  changed_.wait(lock, [this] { return Leaving() || env_.login_requested_.exchange(false); });
   env_.retry_delay_ = 0;  // whoever asked wants it now
+  env_.login_ended_ = false;
 }
 
-int QMSZorBEStateBEWaitLogin::Redirect(int) {
+int QMSZorBEStateBEWaitLogin::Redirect(int to) {
   env_.offline_requested_ = false;
   env_.signed_on_ = false;
-  // The signal of the last login does not count once the user has taken the device offline.
-  if (env_.user_offline_ && env_.pending_signal_ == PROSIG_SYS2BE_LOGIN)
-    env_.pending_signal_ = PROSIG_NONE;
   const bool login_requested = env_.login_requested_.exchange(false) && !env_.user_offline_;
   // A failure can lead here without a logout, before the user or the service's end asks for it.
   if (!env_.listed_id_.empty() && (env_.user_offline_ || g_QuitRequested))
@@ -112,7 +111,10 @@ int QMSZorBEStateBEWaitLogin::Redirect(int) {
   env_.code_login_ = !env_.team_code_.empty() || !env_.rmm_code_.empty();
   bool by_itself = env_.code_login_ && !env_.user_offline_ && env_.auto_start_;
   if (env_.retry_delay_ == 30 && !env_.user_offline_) by_itself = true;
-  if (!by_itself && !login_requested) WaitForLoginSignal();
+  if (login_requested)
+    env_.retry_delay_ = 0;
+  else if (!by_itself)
+    WaitForLoginSignal();
   if (Leaving()) {
     LogInfo(LOG_QMF, "[{}] skip online signal", kTag);
     return QMSZorBEMach::EXIT;
@@ -125,7 +127,6 @@ int QMSZorBEStateBEWaitLogin::Redirect(int) {
     env_.exit_process_ = true;  // the next one begins with the other back end
     return QMSZorBEMach::EXIT;
   }
-  env_.pending_signal_ = PROSIG_SYS2BE_LOGIN;
 
   const bool same_gateway = env_.share_code_gateway_.Get() == env_.Gateway();
   if (IsKivEdition() && !env_.share_code_.empty() && same_gateway) {
@@ -135,7 +136,9 @@ int QMSZorBEStateBEWaitLogin::Redirect(int) {
   } else {
     env_.share_code_ = "";
   }
+  Pace();
   if (env_.retry_delay_ == 30 && !BackOff()) return QMSZorBEMach::EXIT;
+  if (env_.login_requested_) return Redirect(to);  // whoever asked may have changed the settings
   env_.offline_requested_ = false;  // by somebody who did not see that the device waits here
   if (env_.user_offline_) return QMSZorBEMach::START;
 
@@ -144,7 +147,6 @@ int QMSZorBEStateBEWaitLogin::Redirect(int) {
   if (!env_.team_code_.empty()) return QMSZorBEMach::CQMS_LOGIN;
   if (!env_.rmm_code_.empty()) return QMSZorBEMach::LOGIN;
   // Nothing to log in with: the next pass waits for a new signal instead of coming back here.
-  env_.pending_signal_ = PROSIG_NONE;
   env_.retry_delay_ = 0;
   return QMSZorBEMach::START;
 }
@@ -174,6 +176,14 @@ bool QMSZorBEStateBEWaitLogin::ResolveServer() {
   return false;
 }
 
+void QMSZorBEStateBEWaitLogin::Pace() {
+  if (!env_.login_ended_.exchange(false)) return;
+  const auto now = std::chrono::steady_clock::now();
+  if (env_.retry_count_ > 0 || now - last_end_ < kShortLogin * mach_.second_)
+    env_.retry_delay_ = 30;
+  last_end_ = now;
+}
+
 bool QMSZorBEStateBEWaitLogin::BackOff() {
   DBus::Service::SetBackendConnected(false);
   g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_RETRY_CONNECTING, 0, "");
@@ -191,7 +201,8 @@ bool QMSZorBEStateBEWaitLogin::BackOff() {
       return false;
     }
     mach_.Pause(1);
-  } while (--env_.retry_countdown_ > 0 && !env_.internet_reachable_ && !env_.user_offline_);
+  } while (--env_.retry_countdown_ > 0 && !env_.internet_reachable_ && !env_.user_offline_ &&
+           !env_.login_requested_);
   ++env_.retry_count_;
   return true;
 }
@@ -203,9 +214,12 @@ int QMSZorBEStateBEWaitLogin::OnEvent(int code) {
 
 void QMSZorBEStateBEWaitLogin::OnSignal(MachSignal* signal) {
   // Whoever asks for a login, by the desktop program or a new RMM code, wants the device online.
-  if (signal->type == PROSIG_SYS2BE_LOGIN) env_.user_offline_ = false;
-  if (signal->type == PROSIG_SYS2BE_LOGIN || signal->type == PROSIG_SYS2BE_EXIT ||
-      mach_.Stopping()) {
+  if (signal->type == PROSIG_SYS2BE_LOGIN) {
+    env_.user_offline_ = false;
+    env_.login_requested_ = true;
+    return DoCleanUp();  // wakes it
+  }
+  if (signal->type == PROSIG_SYS2BE_EXIT || mach_.Stopping()) {
     Accept(*signal);
   } else {
     LogIgnored(*signal);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <deque>
 
@@ -27,8 +28,13 @@ class QMSZorBEStateBEWaitLogin : public QMSZorBEWaitingState {
   void WaitForLoginSignal();
   /// False when the device was moved to another back end.
   bool ResolveServer();
+  /// Logins that the back end ends one soon after the other need a back-off between them. The
+  /// first one comes at once, since viewers wait for it.
+  void Pace();
   /// False when the machine is to end.
   bool BackOff();
+
+  std::chrono::steady_clock::time_point last_end_;  // of a login, by the back end
 };
 
 /// Rests until the next heartbeat or a signal.

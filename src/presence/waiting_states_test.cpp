@@ -1,11 +1,84 @@
 #include "presence/waiting_states.h"
 
+#include <sys/file.h>
+
 #include <boost/asio/post.hpp>
 #include <future>
 
+#include "base/unique_fd.h"
 #include "presence/testing/mach_fixture.h"
 
 namespace {
+
+using std::chrono::steady_clock;
+
+struct EndedLogin {
+  const char* name;
+  const char* key;  // the request whose answer ends each login
+  Json answer;
+  friend void PrintTo(const EndedLogin& login, std::ostream* out) { *out << login.name; }
+};
+
+class EndedLogins : public BackendMachTest, public testing::WithParamInterface<EndedLogin> {};
+
+TEST_P(EndedLogins, ArePacedFromTheSecondOneOn) {
+  Registry::Instance().WriteString("rmm_code", "RMM1", "RMM");
+  backend_.Answer(GetParam().key, GetParam().answer);
+  backend_.Answer("DELETE /servers", kOk);
+  const auto begin = steady_clock::now();
+  Start(50ms);
+  ASSERT_TRUE(Eventually([this] {
+    // The removal of a device forgets its gateway, which a region would outlive.
+    Registry& settings = Registry::Instance();
+    if (Setting("CloudUserServer").empty()) {
+      settings.WriteInt("CloudUserPort", backend_.port());
+      settings.WriteString("CloudUserServer", "localhost");
+    }
+    return backend_.Count("PUT /user") >= 3;
+  }));
+  EXPECT_GE(steady_clock::now() - begin, 20 * 50ms);
+}
+INSTANTIATE_TEST_SUITE_P(
+    , EndedLogins,
+    testing::Values(EndedLogin{"Expired", "PUT /servers", {{"result", 41406}}},
+                    EndedLogin{"Refused", "PUT /user", {{"result", 40401}}},
+                    EndedLogin{"WithoutRmm",
+                               "POST /servers",
+                               {{"result", 20200}, {"commands", {{"rm_rmm", true}}}}},
+                    EndedLogin{"ForANewId",
+                               "PUT /servers",
+                               {{"result", 20200}, {"commands", {{"change_uuid", true}}}}}),
+    [](const auto& info) { return info.param.name; });
+
+TEST_F(BackendMachTest, ViewersDoNotWaitForTheFirstNewLogin) {
+  Start(200ms);
+  ASSERT_TRUE(Present(1));
+  mach_->ReportLoginExpired();
+  const auto begin = steady_clock::now();
+  EXPECT_TRUE(backend_.WaitFor("PUT /user", 2));
+  EXPECT_LT(steady_clock::now() - begin, 20 * 200ms);
+}
+
+TEST_F(BackendMachTest, WhoAsksForALoginEndsTheBackOff) {
+  backend_.Answer("GET /team", 500, "");
+  Start(1s);
+  ASSERT_TRUE(Eventually([this] { return mach_->env_.retry_countdown_ > 0; }));
+  backend_.AnswerAsUsual("GET /team");
+  mach_->Signal(PROSIG_SYS2BE_LOGIN);
+  EXPECT_TRUE(backend_.WaitFor("PUT /user", 1, 10s));
+}
+
+TEST_F(BackendMachTest, IdThatCannotBeStoredCostsNoLogin) {
+  backend_.Answer("PUT /servers", kShortInterval);
+  Start();
+  ASSERT_TRUE(Present());
+  const UniqueFd file(open((directory_ / "config/global.conf").c_str(), O_RDONLY | O_CLOEXEC));
+  ASSERT_EQ(flock(file.get(), LOCK_SH), 0);  // it can still be read
+  backend_.Answer("PUT /servers", {{"result", 20200}, {"commands", {{"change_uuid", true}}}});
+  EXPECT_TRUE(backend_.WaitFor("PUT /servers", backend_.Count("PUT /servers") + 2, 20s));
+  EXPECT_EQ(backend_.Count("PUT /user"), 1);
+  EXPECT_EQ(Setting("ServerUUID"), kUuid);
+}
 
 TEST_F(BackendMachTest, ManyChangesOfTheUserAreToldOnceAndHoldNothingUp) {
   Start();
