@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <boost/asio/steady_timer.hpp>
 #include <chrono>
@@ -87,6 +88,9 @@ class CInput : public CBaseObj, public CBaseThread {
 
   // The thread's own.
   MonitorInfo monitor_;
+  /// What was pressed for each key of the viewer's that is down. The key may mean another one when
+  /// it is released, since somebody has switched the layout.
+  std::array<uint8_t, 3 * 256> pressed_as_{};
   RelativePointer relative_pointer_;
   AltGrFilter alt_gr_;
   std::map<uint8_t, boost::asio::steady_timer> release_timers_;  // by keycode

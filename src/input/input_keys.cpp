@@ -31,6 +31,11 @@ bool ScanCodeMisleads(const ViewerKey& key) {
                            key.vkey == kDelete || key.vkey == VKEY_RMENU);
 }
 
+/// Tells the viewer's keys apart, by their places if they are known.
+size_t KeyId(const ViewerKey& key) {
+  return key.scan != 0 ? size_t{key.extended} << 8 | key.scan : 2 << 8 | (key.vkey & 0xFF);
+}
+
 }  // namespace
 
 void CInput::InjectKeycode(uint8_t keycode, bool pressed) {
@@ -45,7 +50,11 @@ void CInput::OnKey(const ControlMsg& message) {
   ViewerKey key(message);
   if (ScanCodeMisleads(key)) key.use_scan = false;
   bool toggle = false;
-  const uint8_t keycode = ToKeycode(key, &toggle);
+  uint8_t& pressed_as = pressed_as_[KeyId(key)];
+  const uint8_t earlier = std::exchange(pressed_as, 0);
+  const uint8_t keycode = !key.pressed && earlier != 0 ? earlier : ToKeycode(key, &toggle);
+  if (key.pressed) pressed_as = keycode;
+  if (earlier != 0 && earlier != keycode) InjectKeycode(earlier, false);
   if (keycode < kMinKeycode) {
     LogError(LOG_QMF, "[{}] Unknown key", kTag);
     return;

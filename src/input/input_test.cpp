@@ -536,6 +536,23 @@ TEST_F(InputTest, KeysThatNoLayoutHasGoByTheirPlace) {
   EXPECT_EQ(field_->ReadEvents("k38+ k38-"), "k38+ k38-");
 }
 
+TEST_F(InputTest, TheKeyThatWasPressedIsReleased) {
+  Connect(XServer::Virtual(800, 600));
+  SetLayout("us");
+  Send(1, 'Y', 0x150000);
+  EXPECT_EQ(field_->ReadEvents("k29+"), "k29+");
+  SetLayout("de");
+  Send(2, 'Y', 0x150000);
+  EXPECT_EQ(field_->ReadEvents("k29-"), "k29-");
+  // The same while it repeats, and when the viewer has switched his own layout.
+  Send(1, 'Y', 0x150000);
+  EXPECT_EQ(field_->ReadEvents("k52+"), "k52+");
+  SetLayout("us");
+  Send(1, 'Y', 0x150000), Send(2, 'Z', 0x150000);
+  const std::string events = "k52- k29+ k29-";
+  EXPECT_EQ(field_->ReadEvents(events), events);
+}
+
 TEST_F(InputTest, JapaneseModeKeysAreReleasedForTheViewer) {
   Connect(XServer::Virtual(800, 600));
   SetLayout("jp");
