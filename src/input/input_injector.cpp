@@ -5,11 +5,10 @@
 #include <array>
 
 #include "capture/screen_mgr.h"
+#include "input/scan_codes.h"
 #include "input/uinput.h"
 
 namespace {
-
-constexpr int kEvdevOffset = 8;  // X keycodes are the kernel's and 8
 
 enum XButton : uint8_t { kScrollUp = 4, kScrollDown = 5, kScrollLeft = 6, kScrollRight = 7 };
 

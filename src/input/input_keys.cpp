@@ -7,6 +7,7 @@
 #include "base/logger.h"
 #include "capture/screen_mgr.h"
 #include "input/input.h"
+#include "input/scan_codes.h"
 #include "input/xkb_common.h"
 
 namespace {
@@ -26,9 +27,9 @@ std::shared_ptr<XkbCommon> Keyboard() {
 
 /// Their scan codes are shared with the number pad, or mean another key on some layouts.
 bool ScanCodeMisleads(const ViewerKey& key) {
-  constexpr uint16_t kPageUp = 33, kDown = 40, kInsert = 45, kDelete = 46;
-  return key.scan != 0 && ((key.vkey >= kPageUp && key.vkey <= kDown) || key.vkey == kInsert ||
-                           key.vkey == kDelete || key.vkey == VKEY_RMENU);
+  constexpr uint16_t kPause = 19, kPageUp = 33, kDown = 40, kInsert = 45, kDelete = 46;
+  return key.scan != 0 && ((key.vkey >= kPageUp && key.vkey <= kDown) || key.vkey == kPause ||
+                           key.vkey == kInsert || key.vkey == kDelete || key.vkey == VKEY_RMENU);
 }
 
 /// Tells the viewer's keys apart, by their places if they are known.
@@ -80,15 +81,15 @@ void CInput::OnKey(const ControlMsg& message) {
 }
 
 uint8_t CInput::ToKeycode(const ViewerKey& key, bool* toggle) {
-  const auto from_scan = static_cast<uint8_t>(key.scan + kMinKeycode);
-  if (key.use_scan) return from_scan;
+  const uint8_t by_place = ScanCodeToKeycode(key.scan, key.extended);
+  if (key.use_scan) return by_place;
   if (key.vkey < 1 || key.vkey > 254) return 0;
   if (auto keyboard = Keyboard()) {
     keyboard->get_x11_keymap_and_state();  // the user may have switched the layout
     if (uint8_t keycode = keyboard->VirtualKeyToKeycode(key.vkey, key.scan, key.extended, toggle))
       return keycode;
   }
-  return key.scan >= 1 && key.scan <= 255 - kMinKeycode ? from_scan : 0;
+  return by_place;
 }
 
 void CInput::PressWaitingCtrl() {

@@ -263,6 +263,7 @@ TEST_F(LayoutTest, ClientReadsWhatTheViewerTypes) {
         {{73, 0x17}},
         {kShift, {221, 0x1A}},
         {kShift, {73, 0x17}}}},
+      {"br", "/?", {{{193, 0x73}}, {kShift, {193, 0x73}}}},
       {"jp",
        "a@:\\_",
        {{{65, 0x1E}}, {{192, 0x1A}}, {{186, 0x28}}, {{220, 0x7D}}, {kShift, {226, 0x73}}}},
@@ -534,6 +535,28 @@ TEST_F(InputTest, KeysThatNoLayoutHasGoByTheirPlace) {
   Send(1, 65, 0);
   Send(2, 65, 0);
   EXPECT_EQ(field_->ReadEvents("k38+ k38-"), "k38+ k38-");
+}
+
+TEST_F(InputTest, KeysOfAllKindsKeepTheirMeaning) {
+  Connect(XServer::Virtual(800, 600));
+  struct Case {
+    const char* layout;
+    uint32_t vkey, data;
+    const char* events;
+  };
+  for (const Case& c : std::initializer_list<Case>{
+           {"us", 44, 0x03370000, "k107+ k107-"},   // Print, by place; plain it is the keypad's *
+           {"us", 111, 0x03350000, "k106+ k106-"},  // the keypad's /
+           {"us", 19, 0x02450000, "k127+ k127-"},   // Pause; Num Lock has its code
+           {"us", 161, 0x03360000, "k62+ k62-"},
+           {"us", 178, 0x01240000, "k174+ k174-"},  // Media Stop
+           {"us", 124, 0x00640000, "k191+ k191-"},  // F13
+       }) {
+    SetLayout(c.layout);
+    Send(1, 95, 0x015F0000), Send(2, 95, 0x015F0000);  // Sleep is for the viewer's computer
+    Send(1, c.vkey, c.data), Send(2, c.vkey, c.data);
+    EXPECT_EQ(field_->ReadEvents(c.events), c.events);
+  }
 }
 
 TEST_F(InputTest, TheKeyThatWasPressedIsReleased) {

@@ -13,24 +13,17 @@ namespace {
 constexpr char kTag[] = "XkbCommon";
 constexpr xkb_keycode_t kMinKeycode = 8;
 constexpr xkb_keycode_t kMaxKeycode = 255;
-constexpr uint8_t kYenKeycode = 132;
-constexpr uint8_t kRoKeycode = 97;
 
 /// What only Japanese keyboards have.
 struct JapaneseKey {
   uint16_t vkey;
   uint16_t scan;
-  uint8_t keycode;  // 0: search for the keysym
   xkb_keysym_t keysym;
 };
 constexpr JapaneseKey kJapaneseKeys[] = {
-    {220, 0x7D, kYenKeycode, 0},
-    {226, 0x73, kRoKeycode, 0},
-    {240, 0x3A, 0, XKB_KEY_Eisu_toggle},
-    {241, 0x70, 0, XKB_KEY_Hiragana_Katakana},
-    {242, 0x70, 0, XKB_KEY_Hiragana_Katakana},
-    {243, 0x29, 0, XKB_KEY_Zenkaku_Hankaku},
-    {244, 0x29, 0, XKB_KEY_Zenkaku_Hankaku},
+    {240, 0x3A, XKB_KEY_Eisu_toggle},       {241, 0x70, XKB_KEY_Hiragana_Katakana},
+    {242, 0x70, XKB_KEY_Hiragana_Katakana}, {243, 0x29, XKB_KEY_Zenkaku_Hankaku},
+    {244, 0x29, XKB_KEY_Zenkaku_Hankaku},
 };
 
 }  // namespace
@@ -141,7 +134,6 @@ uint8_t XkbCommon::VirtualKeyToKeycode(uint16_t vkey, uint16_t scan, bool extend
     const auto* key = std::ranges::find_if(
         kJapaneseKeys, [&](const auto& key) { return key.vkey == vkey && key.scan == scan; });
     if (key != std::end(kJapaneseKeys)) {
-      if (key->keycode != 0) return key->keycode;
       keysym = key->keysym;
       *toggle = true;
     }
