@@ -263,6 +263,7 @@ TEST_F(LayoutTest, ClientReadsWhatTheViewerTypes) {
         {{73, 0x17}},
         {kShift, {221, 0x1A}},
         {kShift, {73, 0x17}}}},
+      {"de", "1,", {{kNumLock}, {{97, 0x4F}}, {{110, 0x53}}, {kNumLock}}},
       {"br", "/?", {{{193, 0x73}}, {kShift, {193, 0x73}}}},
       {"jp",
        "a@:\\_",

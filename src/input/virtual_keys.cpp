@@ -49,7 +49,7 @@ constexpr KeyEntry kKeys[] = {
     {106, XKB_KEY_KP_Multiply},
     {107, XKB_KEY_KP_Add},
     {109, XKB_KEY_KP_Subtract},
-    {110, XKB_KEY_KP_Decimal},
+    {110, XKB_KEY_KP_Delete},  // the same key, whether it types a point or a comma
     {111, XKB_KEY_KP_Divide},
     {144, XKB_KEY_Num_Lock},
     {145, XKB_KEY_Scroll_Lock},
