@@ -264,6 +264,7 @@ TEST_F(LayoutTest, ClientReadsWhatTheViewerTypes) {
         {kShift, {221, 0x1A}},
         {kShift, {73, 0x17}}}},
       {"de", "1,", {{kNumLock}, {{97, 0x4F}}, {{110, 0x53}}, {kNumLock}}},
+      {"tr", "\u0131Iia", {{{73, 0x17}}, {kShift, {73, 0x17}}, {{222, 0x28}}, {{65, 0x1E}}}},
       {"br", "/?", {{{193, 0x73}}, {kShift, {193, 0x73}}}},
       {"jp",
        "a@:\\_",
@@ -552,6 +553,8 @@ TEST_F(InputTest, KeysOfAllKindsKeepTheirMeaning) {
            {"us", 161, 0x03360000, "k62+ k62-"},
            {"us", 178, 0x01240000, "k174+ k174-"},  // Media Stop
            {"us", 124, 0x00640000, "k191+ k191-"},  // F13
+           {"kr", 21, 0x00F20000, "k130+ k130-"},   // Hangul
+           {"jp", 21, 0x00700000, "k98+ k98-"},     // Katakana
        }) {
     SetLayout(c.layout);
     Send(1, 95, 0x015F0000), Send(2, 95, 0x015F0000);  // Sleep is for the viewer's computer

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "base/logger.h"
+#include "input/scan_codes.h"
 
 namespace {
 
@@ -129,7 +130,14 @@ bool XkbCommon::IsLedActive(const char* name) {
 uint8_t XkbCommon::VirtualKeyToKeycode(uint16_t vkey, uint16_t scan, bool extended, bool* toggle) {
   std::lock_guard lock(mutex_);
   *toggle = false;
+  if (!keymap_) return 0;
+  // Turkish keyboards have I and i on two keys: the letter alone doesn't tell which one was meant.
+  const uint8_t place = ScanCodeToKeycode(static_cast<uint8_t>(scan), extended);
+  if (vkey >= 'A' && vkey <= 'Z' && Gives(place, 1, vkey)) return place;
+
   xkb_keysym_t keysym = VirtualKeyToKeysym(vkey, extended);
+  // The Korean key has the same code.
+  if (keysym == XKB_KEY_Katakana && !IsJapaneseLayout()) keysym = XKB_KEY_Hangul;
   if (keysym == XKB_KEY_NoSymbol && IsJapaneseLayout()) {
     const auto* key = std::ranges::find_if(
         kJapaneseKeys, [&](const auto& key) { return key.vkey == vkey && key.scan == scan; });
@@ -149,8 +157,15 @@ bool XkbCommon::IsJapaneseLayout() const {
          layout_names_[active_layout_].starts_with("Japanese");
 }
 
+bool XkbCommon::Gives(xkb_keycode_t key, xkb_level_index_t level, xkb_keysym_t keysym) const {
+  const xkb_keysym_t* keysyms = nullptr;
+  const int count =
+      xkb_keymap_key_get_syms_by_level(keymap_.get(), key, active_layout_, level, &keysyms);
+  return std::find(keysyms, keysyms + count, keysym) != keysyms + count;
+}
+
 uint8_t XkbCommon::FindKeycode(xkb_keysym_t keysym) const {
-  if (!keymap_ || keysym == XKB_KEY_NoSymbol) return 0;
+  if (keysym == XKB_KEY_NoSymbol) return 0;
   const xkb_keycode_t last = std::min(xkb_keymap_max_keycode(keymap_.get()), kMaxKeycode);
   uint8_t found = 0;
   for (auto key = std::max(xkb_keymap_min_keycode(keymap_.get()), kMinKeycode); key <= last;
@@ -158,10 +173,7 @@ uint8_t XkbCommon::FindKeycode(xkb_keysym_t keysym) const {
     if (key == kScratchKeycode) continue;
     const auto levels = xkb_keymap_num_levels_for_key(keymap_.get(), key, active_layout_);
     for (xkb_level_index_t level = 0; level < levels; ++level) {
-      const xkb_keysym_t* keysyms = nullptr;
-      const int count =
-          xkb_keymap_key_get_syms_by_level(keymap_.get(), key, active_layout_, level, &keysyms);
-      if (std::find(keysyms, keysyms + count, keysym) == keysyms + count) continue;
+      if (!Gives(key, level, keysym)) continue;
       // The key that gives it by itself, even if another has it with AltGr.
       if (level == 0) return static_cast<uint8_t>(key);
       if (found == 0) found = static_cast<uint8_t>(key);

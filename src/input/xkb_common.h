@@ -48,10 +48,11 @@ class XkbCommon : public KeyboardMap {
  private:
   bool IsLedActive(const char* name);
 
-  // The callers of these hold mutex_.
+  // The callers of these hold mutex_; the last two need the keymap.
   bool Healthy() const;
   bool Load();
   bool IsJapaneseLayout() const;
+  bool Gives(xkb_keycode_t key, xkb_level_index_t level, xkb_keysym_t keysym) const;
   uint8_t FindKeycode(xkb_keysym_t keysym) const;
 
   std::mutex mutex_;  // guards all below; held while the server answers
