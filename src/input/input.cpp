@@ -218,10 +218,10 @@ void CInput::OnWheel(const ControlMsg& message) {
 
 int32_t CInput::Window(const ScreenMgr& screen) const {
   if (!screen.IsMultiWindowMode()) return 0;
+  if (!env_data_->multi_video_stream_) return static_cast<int32_t>(screen.GetClientActiveId());
   const uint32_t own = env_data_->active_display_;
-  const bool known =
-      env_data_->multi_video_stream_ && own != 0 && own <= screen.GetMonitorCount(true);
-  return static_cast<int32_t>(known ? own : screen.GetClientActiveId());
+  const bool known = own != 0 && own <= screen.GetMonitorCount(true);
+  return known ? static_cast<int32_t>(own) : 1;  // he begins in the first window
 }
 
 void CInput::MouseMove(int16_t x, int16_t y, bool relative) {

@@ -464,6 +464,10 @@ TEST_F(InputTest, EachViewerWorksInAWindowOfHisOwn) {
   EXPECT_EQ(screen->GetClientActiveId(), 1u);
   Send(10, 0, 0x00C80064);
   EXPECT_TRUE(Eventually([&] { return field_->Pointer() == PointerPosition{2020, 200}; }));
+  env_data_->active_display_ = 0;  // he hasn't turned to any yet
+  screen->SetClientActiveId(2);
+  Send(10, 0, 0x00C80064);
+  EXPECT_TRUE(Eventually([&] { return field_->Pointer() == PointerPosition{100, 200}; }));
 }
 
 constexpr uint32_t kCtrl = 162, kCtrlData = 0x021D0000, kAltGr = 165, kAltGrData = 0x01380000;
