@@ -9,7 +9,8 @@ from machine import wait_for
 
 def start_cups(processes, **settings):
     """Needs private namespaces: nothing that it changes is left behind."""
-    for place in ("etc/cups", "var/log/cups", "var/cache/cups", "var/spool/cups"):
+    for place in ("etc/cups", "var/log/cups", "var/cache/cups", "var/spool/cups",
+                  "var/spool/cups-pdf"):
         own = pathlib.Path("/run/cups-test", place)
         shutil.copytree(f"/{place}", own)
         subprocess.run(["mount", "--bind", own, f"/{place}"], check=True)

@@ -6,6 +6,7 @@ Usage: printing_test.py PROGRAM_DIR BUILD_DIR [unittest arguments]
 import pathlib
 import shutil
 import struct
+import subprocess
 import sys
 import unittest
 
@@ -23,16 +24,22 @@ PRINT_REPORT = "51"
 
 
 class PrintingTest(unittest.TestCase):
-    def setUp(self):
-        self.scene = self.enterContext(Scene(PROGRAM_DIR, BUILD_DIR))
-        self.addCleanup(shutil.copytree, self.scene.host.dir / "log",
-                        BUILD_DIR / "Testing/Printing", dirs_exist_ok=True)
+    @classmethod
+    def setUpClass(cls):
+        cls.scene = cls.enterClassContext(Scene(PROGRAM_DIR, BUILD_DIR))
+        cls.addClassCleanup(shutil.copytree, cls.scene.host.dir / "log",
+                            BUILD_DIR / "Testing/Printing", dirs_exist_ok=True)
         # CUPS soon forgets old jobs here, as a busy host's does.
-        start_cups(self.scene.desktop.processes, MaxJobs=3)
-        backend = self.scene.cloud.backend
+        start_cups(cls.scene.desktop.processes, MaxJobs=3)
+        backend = cls.scene.cloud.backend
         backend.answers["POST /session"] = lambda request: {
             **backend.session_answer(request),
             "commands": {"aggregate_permission": "80" if request.query["qmc_dev_uuid"] == "onlooker" else "90"}}
+
+    def restart(self, **settings):
+        self.scene.host.stop()
+        self.scene.host.set(**settings)
+        self.scene.start()
 
     def open(self, name):
         session = Viewer(self.scene.cloud.relay, name=name).open(features=COMMANDS | DATA_CHANNEL)
@@ -40,10 +47,10 @@ class PrintingTest(unittest.TestCase):
         self.addCleanup(session.link.close)
         return session
 
-    def print(self, title):
+    def print(self, title, content="A page.\n"):
         """As a program of the desktop's user does it."""
         text = self.scene.desktop.home / title
-        text.write_text(f"This is {title}.\n")
+        text.write_text(content)
         self.assertEqual(self.scene.desktop.spawn("lp", "-d", QUEUE, "-t", title, text).wait(), 0)
 
     def check_arrival(self, session, title):
@@ -67,9 +74,7 @@ class PrintingTest(unittest.TestCase):
         host = self.scene.host
         for by_api, road in ((1, "via CUPS API"), (0, "by monitoring logs")):
             with self.subTest(road):
-                host.stop()
-                host.set(ForceUsingCupsLib=by_api)
-                self.scene.start()
+                self.restart(ForceUsingCupsLib=by_api)
                 onlooker, session = self.open("onlooker"), self.open("viewer")
                 self.assertTrue(wait_for(lambda: has_queue(QUEUE), 30))
                 self.print("early")  # before anybody looks
@@ -87,6 +92,29 @@ class PrintingTest(unittest.TestCase):
         last = self.scene.cloud.backend.wait_for(
             "POST /session", 10, matching=lambda r: r.query["category"] == PRINT_REPORT)
         self.assertEqual(last.query["result"], "1")
+
+    def test_a_cancelled_document_stays_here(self):
+        self.restart(ForceUsingCupsLib=1)
+        session = self.open("viewer")
+        self.assertTrue(wait_for(lambda: has_queue(QUEUE), 30))
+        folder = self.scene.desktop.home / "PDF"
+        self.print("long", "A line.\n" * 100_000)
+        self.assertTrue(wait_for(lambda: list(folder.glob("long*")), 30))
+        subprocess.run(["cancel", QUEUE], check=True)
+        self.print("next")
+        self.check_arrival(session, "next")
+
+    def test_a_killed_service_leaves_nothing_in_cups(self):
+        host = self.scene.host
+        self.open("viewer")
+        self.assertTrue(wait_for(lambda: has_queue(QUEUE), 30))
+        host.service.kill()
+        host.service.wait()
+        host.set(CupsResetTime=1)
+        self.scene.start()
+        self.assertTrue(wait_for(lambda: not has_queue(QUEUE), 20))
+        self.assertTrue(wait_for(lambda: b"_debug_logging=0" in subprocess.run(
+            ["cupsctl"], capture_output=True).stdout, 20))
 
 
 if __name__ == "__main__":

@@ -83,7 +83,7 @@ std::vector<std::string> PrintedJobs::Poll(const std::string& folder) {
                kTag, job.id, job.completed);
       continue;
     }
-    documents.insert(documents.begin(), std::move(path));  // the newest job comes first
+    documents.push_back(std::move(path));
   }
   if (!listed.empty()) known_ = std::move(listed);
   return documents;

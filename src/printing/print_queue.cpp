@@ -3,6 +3,7 @@
 #include <cups/cups.h>
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <charconv>
 #include <cstring>
 #include <filesystem>
@@ -127,8 +128,10 @@ std::vector<Job> CompletedJobs() {
   const int count = cups.get_jobs(&jobs, kName, 0, CUPS_WHICHJOBS_COMPLETED);
   std::vector<Job> list;
   for (int i = 0; i < count; ++i)
-    list.push_back({jobs[i].id, jobs[i].title ? jobs[i].title : "", jobs[i].completed_time});
+    if (jobs[i].state == IPP_JSTATE_COMPLETED)  // not cancelled, say
+      list.push_back({jobs[i].id, jobs[i].title ? jobs[i].title : "", jobs[i].completed_time});
   cups.free_jobs(count, jobs);
+  std::sort(list.begin(), list.end(), [](const Job& a, const Job& b) { return a.id < b.id; });
   return list;
 }
 

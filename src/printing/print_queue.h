@@ -24,7 +24,8 @@ struct Job {
   std::string title;
   time_t completed = 0;
 };
-/// CUPS keeps the last few hundred, by default. None when the queue does not exist.
+/// What was printed, the oldest first. CUPS keeps a few hundred, by default. None when the queue
+/// does not exist.
 std::vector<Job> CompletedJobs();
 
 }  // namespace PrintQueue

@@ -45,6 +45,12 @@ PrinterJob::PrinterJob(std::shared_ptr<BoostAsio> pool)
 
 PrinterJob::~PrinterJob() { Shutdown(); }
 
+void PrinterJob::PostCleanUp() {
+  boost::asio::post(pool_->context(), [weak = weak_from_this()] {
+    if (auto live = weak.lock()) live->RemoveOrphanPrinter();
+  });
+}
+
 void PrinterJob::Add(const std::shared_ptr<PrintReceiver>& session) {
   {
     std::lock_guard lock(mutex_);
@@ -90,8 +96,7 @@ void PrinterJob::CheckState(bool restart) {
 
   if (ready && running_ && !restart) return;
   Stop();
-  if (!sessions.empty() && !std::exchange(used_, true))
-    PrintQueue::RemovePrinter();  // left over by a run that was killed
+  used_ |= !sessions.empty();
   if (ready) Start();
   if (sessions.empty() && used_) Uninstall();
 }
@@ -122,6 +127,11 @@ void PrinterJob::Uninstall() {
   used_ = false;
   LogInfo(LOG_QMF, "[{}] Uninstall Quillmere printer", kTag);
   PrintQueue::RemovePrinter();
+  ArmTimers();
+}
+
+/// CUPS gets its own settings back after a while, and a queue that came late is removed.
+void PrinterJob::ArmTimers() {
   Registry& registry = Registry::Instance();
   const int delay = registry.HasKey("CupsResetTime")
                         ? std::max(registry.ReadInt("CupsResetTime"), 0)
@@ -129,16 +139,16 @@ void PrinterJob::Uninstall() {
   reset_log_timer_.Arm(std::chrono::seconds(delay), [] { PrintQueue::SetCupsDebugLogging(false); });
   printer_check_timer_.Arm(std::chrono::seconds(std::max(delay / 5, kShortestCheckDelay)),
                            [weak = weak_from_this()] {
-                             if (auto live = weak.lock()) live->CheckOrphanPrinter();
+                             if (auto live = weak.lock()) live->RemoveOrphanPrinter();
                            });
 }
 
-void PrinterJob::CheckOrphanPrinter() {
+void PrinterJob::RemoveOrphanPrinter() {
   std::lock_guard lock(lifecycle_mutex_);
-  if (used_ || over_ || !PrintQueue::PrinterExists()) return;
+  if (used_ || over_ || !PrintQueue::RemovePrinter()) return;
   LogWarning(LOG_QMF, "[{}] No registered users detected, but printer still exists. Removing it.",
              kTag);
-  PrintQueue::RemovePrinter();
+  ArmTimers();
 }
 
 void PrinterJob::Shutdown() {

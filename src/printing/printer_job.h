@@ -35,6 +35,8 @@ class PrinterJob : public std::enable_shared_from_this<PrinterJob> {
   explicit PrinterJob(std::shared_ptr<BoostAsio> pool);
   ~PrinterJob();
 
+  /// Looks for what a run that was killed left in CUPS. For the service's start.
+  void PostCleanUp();
   void Add(const std::shared_ptr<PrintReceiver>& session);
   void Remove(const PrintReceiver& session);
   /// Looks again whether the worker is needed. `restart`: it is no longer the same user's desktop.
@@ -52,7 +54,8 @@ class PrinterJob : public std::enable_shared_from_this<PrinterJob> {
   void Start();
   void Stop();
   void Uninstall();
-  void CheckOrphanPrinter();
+  void ArmTimers();
+  void RemoveOrphanPrinter();
 
   // The worker's
   void Run();

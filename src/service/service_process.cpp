@@ -234,6 +234,7 @@ void ServiceProcess::Start() {
   else
     agent_.Start();
   FollowDesktopUser();
+  printer_->PostCleanUp();
   ScreenLease::PrepareScreen(GLOBAL_ASIO);
 }
 
