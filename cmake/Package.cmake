@@ -2,6 +2,7 @@
 # holds both the program directory and what tells the system of it.
 
 set(CPACK_GENERATOR DEB)
+set(CPACK_PACKAGE_VERSION ${PROJECT_VERSION})  # by default without its fourth number
 set(CPACK_PACKAGE_CONTACT "Quillmere")
 set(CPACK_PACKAGE_DESCRIPTION_SUMMARY "remote access to this computer's desktop")
 set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)

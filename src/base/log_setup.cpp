@@ -33,6 +33,8 @@ void MakeLogDir(const std::string& path, mode_t mode) {
 
 }  // namespace
 
+const char* const kProductVersion = QM_VERSION;
+
 const char* GetRevision() { return QM_REVISION; }
 
 void InitLogging() {

@@ -1,4 +1,5 @@
 #pragma once
 
-/// The product version, as the back end and the region table know it.
-inline constexpr char kProductVersion[] = "3.8.2.0";
+/// The product version, as the back end and the region table know it: that of the top
+/// CMakeLists.txt.
+extern const char* const kProductVersion;
