@@ -14,8 +14,8 @@
 /// One file on its way between this host and a viewer, block by block.
 ///
 /// A task sends nothing itself: its operations return the JSON text of the answer. Whoever calls
-/// them holds `mutex`. Names are looked up with the rights of the user given to Open, whatever the
-/// thread.
+/// them holds `mutex`, for as long as the disk takes. Names are looked up with the rights of the
+/// user given to Open, whatever the thread.
 class CCloudFileTaskBase {
  public:
   virtual ~CCloudFileTaskBase() = default;
@@ -43,7 +43,7 @@ class CCloudFileTaskBase {
   virtual bool CloseFile(std::string* error) = 0;
   /// Ends it without a result; does nothing after CloseFile.
   virtual void Discard() = 0;
-  /// For the session's log at the back end.
+  /// For the session's log at the back end. Needs no `mutex`.
   virtual FileTransferRecord Describe(bool complete) const = 0;
 
  protected:

@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include <atomic>
 #include <deque>
 #include <future>
 
@@ -44,6 +45,6 @@ class CCloudFileTaskDownload : public CCloudFileTaskBase {
   UniqueFd file_;
   struct stat status_{};
   Layout layout_;
-  int64_t next_ = 0;                           // after the last block that was taken
+  std::atomic<int64_t> next_ = 0;              // after the last block that was taken
   std::deque<std::future<ReadResult>> ahead_;  // from next_ on
 };

@@ -1,5 +1,12 @@
 #include "transfer/cloud_file_task_manager.h"
 
+#include <chrono>
+#include <future>
+#include <system_error>
+#include <thread>
+#include <utility>
+#include <vector>
+
 #include "base/logger.h"
 #include "base/text.h"
 #include "transfer/cloud_file_task_download.h"
@@ -10,6 +17,7 @@ constexpr char kTag[] = "FTC";
 constexpr int kUpload = 1;
 constexpr int kDownload = 2;
 constexpr size_t kMaxTasks = 256;  // each holds files open
+constexpr std::chrono::seconds kDiscardLimit{2};
 
 }  // namespace
 
@@ -38,10 +46,7 @@ void CCloudFileTaskManager::AddAction(int64_t session_id, int channel, std::stri
 void CCloudFileTaskManager::OnFileRequest(int channel, const FtcRequest& request, Task task,
                                           int direction) {
   const std::string file_id = request.Text("fileID");
-  if (const Task old = TakeTask(file_id)) {  // the viewer starts anew
-    std::lock_guard lock(old->mutex);
-    old->Discard();
-  }
+  if (const Task old = TakeTask(file_id)) Discard({&old, 1});  // the viewer starts anew
   const int control = transfer_control_;
   const bool allowed = control == 0 || (control & direction) != 0;
   std::unique_lock lock(task->mutex);
@@ -90,17 +95,18 @@ void CCloudFileTaskManager::OnEndRequest(int64_t session_id, int channel,
     if (TakeRefusal(file_id)) links_.answer(channel, answer.Dump(), {});
     return;
   }
-  FileTransferRecord record;
-  {
+  std::string error;
+  bool complete = false;
+  if (name == "closeFile") {
     std::lock_guard lock(task->mutex);
-    std::string error;
-    const bool complete = name == "closeFile" && task->CloseFile(&error);
-    if (!error.empty()) answer.Add("error", error);
-    record = task->Describe(complete);
+    complete = task->CloseFile(&error);
     task->Discard();
+  } else {
+    Discard({&task, 1});
   }
+  if (!error.empty()) answer.Add("error", error);
   links_.answer(channel, answer.Dump(), {});
-  if (links_.finished) links_.finished(session_id, record);
+  if (links_.finished) links_.finished(session_id, task->Describe(complete));
 }
 
 bool CCloudFileTaskManager::AddTask(const std::string& file_id, const Task& task) {
@@ -130,15 +136,32 @@ bool CCloudFileTaskManager::TakeRefusal(const std::string& file_id) {
   return refused_.erase(file_id) > 0;
 }
 
+void CCloudFileTaskManager::Discard(std::span<const Task> tasks) {
+  std::vector<std::future<void>> ends;
+  for (const Task& task : tasks) {
+    std::packaged_task<void()> discard([task] {
+      std::lock_guard lock(task->mutex);
+      task->Discard();
+    });
+    ends.push_back(discard.get_future());
+    try {
+      std::thread(std::move(discard)).detach();
+    } catch (const std::system_error& error) {  // no thread to be had
+      LogError(LOG_QMF, "[{}] {}", kTag, error.what());
+    }
+  }
+  const auto deadline = std::chrono::steady_clock::now() + kDiscardLimit;
+  for (const auto& end : ends)
+    if (end.wait_until(deadline) != std::future_status::ready)
+      LogError(LOG_QMF, "[{}] A transfer does not end, left behind", kTag);
+}
+
 void CCloudFileTaskManager::Stop() {
-  std::map<std::string, Task> tasks;
+  std::vector<Task> tasks;
   {
     std::lock_guard lock(mutex_);
     stopped_ = true;
-    tasks.swap(tasks_);
+    for (auto& [id, task] : std::exchange(tasks_, {})) tasks.push_back(std::move(task));
   }
-  for (const auto& [id, task] : tasks) {
-    std::lock_guard lock(task->mutex);
-    task->Discard();
-  }
+  Discard(tasks);
 }

@@ -45,7 +45,7 @@ class CCloudFileTaskManager {
     std::lock_guard lock(mutex_);
     return !tasks_.empty();
   }
-  /// Gives up all transfers. No further one begins.
+  /// Gives up all transfers, and leaves behind what hangs. No further one begins.
   void Stop();
 
  private:
@@ -55,6 +55,8 @@ class CCloudFileTaskManager {
   void OnBlockRequest(CCloudFileTaskBase& task, int channel, const FtcRequest& request,
                       std::span<const std::byte> data);
   void OnEndRequest(int64_t session_id, int channel, const FtcRequest& request);
+  /// Gives transfers up, but waits only a little: a disk or server may hang.
+  static void Discard(std::span<const Task> tasks);
   bool AddTask(const std::string& file_id, const Task& task);
   Task FindTask(const std::string& file_id);
   Task TakeTask(const std::string& file_id);

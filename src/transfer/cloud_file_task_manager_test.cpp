@@ -3,8 +3,13 @@
 #include <fcntl.h>
 #include <glib.h>
 #include <gtest/gtest.h>
+#include <linux/userfaultfd.h>
+#include <poll.h>
+#include <sys/ioctl.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -17,6 +22,7 @@
 
 #include "base/file_time.h"
 #include "base/test_dir.h"
+#include "base/test_eventually.h"
 #include "transfer/block_compression.h"
 #include "transfer/cloud_file_task_download.h"
 
@@ -246,6 +252,36 @@ TEST_F(Transfers, UnfinishedUploadLeavesTheOldFile) {
   manager_.Stop();
   EXPECT_EQ(Files(), before);
   EXPECT_EQ(Read(Path("b")), "old");
+}
+
+/// The page of a block that is missing stops the write of it, as a disk that hangs would.
+TEST_F(Transfers, EndLeavesBehindWhatHangs) {
+  const UniqueFd faults(static_cast<int>(syscall(SYS_userfaultfd, O_CLOEXEC | O_NONBLOCK)));
+  if (!faults) GTEST_SKIP() << "needs root";
+  const auto page = static_cast<size_t>(sysconf(_SC_PAGESIZE));
+  void* const memory =
+      mmap(nullptr, page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  uffdio_api api{.api = UFFD_API};
+  uffdio_register range{.range = {.start = reinterpret_cast<uintptr_t>(memory), .len = page},
+                        .mode = UFFDIO_REGISTER_MODE_MISSING};
+  ASSERT_EQ(ioctl(faults.get(), UFFDIO_API, &api), 0);
+  ASSERT_EQ(ioctl(faults.get(), UFFDIO_REGISTER, &range), 0);
+
+  Upload("b", page, page);
+  std::thread writer([&] {
+    manager_.AddAction(7, 3, R"({"request":"uploadBlock","fileID":"u1","blockID":"0"})",
+                       {static_cast<const std::byte*>(memory), page});
+  });
+  pollfd hangs{faults.get(), POLLIN, 0};
+  poll(&hangs, 1, 20000);
+  EXPECT_EQ(hangs.revents, POLLIN);
+  manager_.Stop();
+  EXPECT_FALSE(manager_.busy());
+  uffdio_zeropage zero{.range = range.range};
+  EXPECT_EQ(ioctl(faults.get(), UFFDIO_ZEROPAGE, &zero), 0);
+  writer.join();
+  EXPECT_TRUE(Eventually([&] { return Files().empty(); }));
+  munmap(memory, page);
 }
 
 TEST_F(Transfers, BlockThatWasHalfReplacedIsMissing) {

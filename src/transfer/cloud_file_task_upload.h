@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <ctime>
 #include <functional>
 #include <vector>
@@ -56,7 +57,7 @@ class CCloudFileTaskUpload : public CCloudFileTaskBase {
   UserAccount user_;
   UniqueFd folder_;  // whatever its path leads to later
   UniqueFd file_;
-  bool named_ = false;         // the file is in the folder, under its id
-  std::vector<bool> written_;  // by block
-  uint64_t missing_ = 0;       // bytes
+  bool named_ = false;                 // the file is in the folder, under its id
+  std::vector<bool> written_;          // by block
+  std::atomic<uint64_t> missing_ = 0;  // bytes
 };
