@@ -366,10 +366,12 @@ class Daemon(SessionTest, unittest.TestCase):
         self.assertTrue(source.exists())
 
         # A new sound server knows nothing of it.
+        time.sleep(0.5)  # the host has looked at the former one for the last time
         bob.sound.kill()
         bob.sound.wait()
         server.unlink()
         bob.start_sound()
+        self.assertEqual(second.microphone, MICROPHONE_TAKEN)
         first.end()
         self.assertTrue(wait_for(lambda: second.microphone == MICROPHONE_OFFERED))
         self.assertFalse(source.exists())
