@@ -306,6 +306,25 @@ class Daemon(SessionTest, unittest.TestCase):
         self.see(session)
         session.end()
 
+        # The viewer's resolution comes and goes, also when nobody was there at its end.
+        for arguments in (("--newmode", "small", *"40 800 840 968 1056 600 601 605 628".split()),
+                          ("--addmode", "screen", "small")):
+            self.scene.desktop.spawn("xrandr", *arguments).wait()
+        resolutions = self.scene.desktop.runtime / "resolutions"
+
+        def told():
+            return resolutions.read_text().split("\n")[:-1] if resolutions.exists() else []
+        self.open(size=(800, 600))
+        self.assertTrue(wait_for(lambda: told() == ["800 600"]), told())
+        self.host.service.kill()
+        self.host.service.wait()
+        self.scene.start()
+        self.assertTrue(wait_for(lambda: told()[1:] == ["1280 720"], 20), told())
+        session = self.open(size=(800, 600))
+        self.assertTrue(wait_for(lambda: told()[2:] == ["800 600"]), told())
+        session.end()
+        self.assertTrue(wait_for(lambda: told()[3:] == ["1280 720"]), told())
+
     def test_accounts_of_the_computer(self):
         self.configure(ReqPassword=24)
         self.addCleanup(self.configure, ReqPassword=16)

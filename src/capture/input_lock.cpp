@@ -126,11 +126,11 @@ void InputLock::WriteLeds(const GrabbedDevice& device) {
   write(EV_SYN, SYN_REPORT, 0, "EV_SYN");
 }
 
-void InputLock::Grab() {
+void InputLock::Grab(const std::function<bool()>& wanted) {
   std::unique_lock lock(devices_mutex_);
   devices_free_.wait(lock, [this] { return !restoring_; });
   // Tested under the mutex: a closed lock has released what it held, and must stay empty.
-  if (closed_ || !devices_.empty()) return;
+  if (closed_ || !devices_.empty() || (wanted && !wanted())) return;
   const std::unique_ptr<DIR, int (*)(DIR*)> directory(opendir(directory_.c_str()), closedir);
   while (const dirent* entry = directory ? readdir(directory.get()) : nullptr)
     if (std::string name = entry->d_name; name.starts_with("event")) GrabDevice(name);

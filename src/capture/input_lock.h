@@ -32,8 +32,8 @@ class InputLock {
   ~InputLock();
 
   /// Takes all devices, after the lights of an earlier release are restored. Does nothing
-  /// once closed.
-  void Grab();
+  /// once closed, or when they are no longer `wanted` then: a Release after that finds them.
+  void Grab(const std::function<bool()>& wanted = {});
   void Release();
   /// Releases for good: a Grab that is under way or comes later takes nothing.
   void Close();

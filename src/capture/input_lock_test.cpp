@@ -123,6 +123,8 @@ TEST_F(InputLockTest, TakesLocalInputAndLightsTheLampsAgain) {
 
   lock.Release();
   EXPECT_TRUE(Grabbed().empty());
+  lock.Grab([] { return false; });  // they have been freed meanwhile
+  EXPECT_TRUE(Grabbed().empty());
   lock.Grab();  // waits for the lamps
   EXPECT_EQ(written_, (std::vector<Written>{{"AT set 2", EV_LED, LED_CAPSL, 1},
                                             {"AT set 2", EV_SYN, SYN_REPORT, 0}}));

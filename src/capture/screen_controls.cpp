@@ -1,8 +1,7 @@
 // What the screen manager changes on the local user's desktop, and gives back: resolution,
 // blank screen and input lock.
 #include <algorithm>
-#include <boost/asio/post.hpp>
-#include <sstream>
+#include <cstdlib>
 
 #include "base/logger.h"
 #include "base/registry.h"
@@ -15,14 +14,13 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr char kTag[] = "ScreenMgr";
-constexpr char kBlankedKey[] = "ScreenBrightnessModified";
-/// "{uid} {mode to bring back} {mode set} {monitor}" for each user, with blanks between them
-constexpr char kSavedModeKey[] = "SavedMonitorMode";
 constexpr auto kBlankInterval = 10s;
 constexpr auto kLockInterval = 60s;
 constexpr auto kGiveBackRetry = 2s;
-constexpr auto kPortalRestore = 500ms;  // for the program to do so, before it is ended
+constexpr auto kPortalRetry = 30s;  // when the screencast program can't be started
 constexpr double kWantedRate = 60;
+
+bool IsInputLocked() { return Registry::Instance().ReadBool("LockKBMS"); }
 
 }  // namespace
 
@@ -44,19 +42,21 @@ void ScreenMgr::SaveActiveMonitor() {
   const Owner owner = GetOwner();
   MonitorInfo monitor;
   const bool found = GetWatchedEntry(&monitor);
-  const SavedMode saved = saved_modes_[owner.uid];
-  if (found && saved.set_mode != 0) {
+  BorrowedDesktops::Desktop& desktop = borrowed_.Of(owner.uid);
+  const bool changed = desktop.set_mode != 0;
+  if (found && changed) {
     // A further session must not take the mode that we set for an earlier one for the user's.
-    if (monitor.is_virtual || monitor.output_name == saved.monitor) return;
+    if (monitor.is_virtual || monitor.output_name == desktop.monitor) return;
     // Nobody looks at that monitor any more, and only one mode of each user is remembered.
-    if (!owner.wayland) {
-      if (!RebuildMonitors(nullptr)) return;
-      RestoreMode(saved);
-    }
+    if (!RestoreMode(desktop)) return;
   }
-  ForgetSavedMode(owner.uid);
-  if (found && !monitor.is_virtual && !owner.greeter)
-    saved_modes_[owner.uid] = {monitor.output_name, monitor.initial_mode};
+  desktop = {.blank = desktop.blank};
+  if (found && !monitor.is_virtual && !owner.greeter) {
+    desktop.monitor = monitor.output_name;
+    desktop.mode =
+        owner.wayland ? PortalMode(monitor.initial_mode) : std::to_string(monitor.initial_mode);
+  }
+  if (changed) borrowed_.Store();
 }
 
 bool ScreenMgr::SetMonitorResolution(uint32_t width, uint32_t height, bool nearest) {
@@ -69,11 +69,15 @@ bool ScreenMgr::SetMonitorResolution(uint32_t width, uint32_t height, bool neare
   }
   if (monitor.width == width && monitor.height == height) return false;
   const Owner owner = GetOwner();
-  SavedMode& saved = saved_modes_[owner.uid];
+  BorrowedDesktops::Desktop& desktop = borrowed_.Of(owner.uid);
   if (owner.wayland) {
-    if (!SetPortalResolution(monitor.name, width, height, nearest)) return false;
-    saved.set_mode = monitor.mode;  // any but 0: what it is going to be is not known yet
-    Post(&ScreenMgr::RefreshMonitors);
+    desktop.wish = {.output = monitor.name,
+                    .width = static_cast<int32_t>(width),
+                    .height = static_cast<int32_t>(height),
+                    .nearest = nearest,
+                    .requested = true,
+                    .refresh_rate = kWantedRate};
+    SendPortalWish();
     return true;
   }
   const uint32_t wanted_width = width, wanted_height = height;
@@ -83,14 +87,8 @@ bool ScreenMgr::SetMonitorResolution(uint32_t width, uint32_t height, bool neare
     return false;
   }
   if (mode == monitor.mode) return false;
-  // Written down first, so that a crash at any moment leaves enough to undo it.
-  const uint32_t earlier = std::exchange(saved.set_mode, mode);
-  StoreSavedModes();
-  const bool changed = xcb_.set_monitor_mode(active_monitor_, mode);
-  if (!changed) {
-    saved.set_mode = earlier;
-    StoreSavedModes();
-  }
+  const bool changed =
+      ChangeMode(desktop, mode, [&] { return xcb_.set_monitor_mode(active_monitor_, mode); });
   control.unlock();
   UpdateMonitorInfo();  // the next viewer is told the new size
   return changed;
@@ -98,100 +96,74 @@ bool ScreenMgr::SetMonitorResolution(uint32_t width, uint32_t height, bool neare
 
 void ScreenMgr::RefreshMonitors() { UpdateMonitorInfo(); }
 
-void ScreenMgr::StoreSavedModes() {
-  std::string text;
-  for (const auto& [uid, saved] : saved_modes_) {
-    if (saved.set_mode == 0 || saved.mode == 0) continue;
-    if (!text.empty()) text += ' ';
-    text += fmt::format("{} {} {} {}", uid, saved.mode, saved.set_mode, saved.monitor);
-  }
-  if (text.empty())
-    Registry::Instance().RemoveKey(kSavedModeKey);
-  else
-    Registry::Instance().WriteString(kSavedModeKey, text);
+bool ScreenMgr::ChangeMode(BorrowedDesktops::Desktop& desktop, uint32_t mode,
+                           const std::function<bool()>& change) {
+  // Written down first, so that a crash at any moment leaves enough to undo it.
+  const uint32_t earlier = std::exchange(desktop.set_mode, mode);
+  borrowed_.Store();
+  if (change()) return true;
+  desktop.set_mode = earlier;
+  borrowed_.Store();
+  return false;
 }
 
-void ScreenMgr::LoadSavedModes() {
-  std::istringstream text(Registry::Instance().ReadString(kSavedModeKey));
-  int64_t uid;
-  SavedMode saved;
-  while (text >> uid >> saved.mode >> saved.set_mode >> saved.monitor) saved_modes_[uid] = saved;
-}
-
-void ScreenMgr::ForgetSavedMode(int64_t uid) {
-  const auto saved = saved_modes_.extract(uid);
-  if (saved && saved.mapped().set_mode != 0) StoreSavedModes();
+bool ScreenMgr::RestoreMode(const BorrowedDesktops::Desktop& desktop) {
+  if (!RebuildMonitors(nullptr)) return false;  // the list may be older than our own change
+  const std::vector<MonitorInfo> monitors = GetMonitorList();
+  const auto monitor = std::ranges::find(monitors, desktop.monitor, &MonitorInfo::output_name);
+  if (monitor == monitors.end()) return true;
+  if (GetOwner().wayland) return RestorePortalMode(*monitor, desktop.mode);
+  // In any other mode than ours the user has chosen for himself meanwhile.
+  if (monitor->mode != desktop.set_mode) return true;
+  LogInfo(LOG_QMF, "[{}] Restoring monitor {}'s resolution", kTag, monitor->name);
+  const auto index = static_cast<uint32_t>(monitor - monitors.begin());
+  const auto own = static_cast<uint32_t>(strtoul(desktop.mode.c_str(), nullptr, 10));
+  if (xcb_.set_monitor_mode(index, own)) RebuildMonitors(nullptr);
+  return true;
 }
 
 void ScreenMgr::RestoreMonitorResolution() {
   std::lock_guard control(control_mutex_);
-  const Owner owner = GetOwner();
   {
     std::lock_guard lock(monitor_mutex_);
     if (!data_channels_.empty()) return;
   }
-  const auto found = saved_modes_.find(owner.uid);
-  if (found != saved_modes_.end() && !owner.greeter) {
-    if (found->second.set_mode != 0) {
-      // The list may be older than our own change.
-      if (!RebuildMonitors(nullptr)) return ArmGiveBack();
-      RestoreMode(found->second);
-    }
-    ForgetSavedMode(owner.uid);
-  }
-  AwaitAbsentUsers();
-}
-
-void ScreenMgr::AwaitAbsentUsers() {
-  user_returns_.disconnect();
-  const bool any = std::any_of(saved_modes_.begin(), saved_modes_.end(),
-                               [](const auto& entry) { return entry.second.set_mode != 0; });
-  if (!any || (started_ && !stop_)) return;  // a running object does it at its end
-  user_returns_ = Systemd::ActiveSessionMonitor::Instance().connect(
-      [weak = weak_from_this()](unsigned, unsigned) {
-        if (auto self = weak.lock())
-          self->Arm(self->blank_screen_timer_, kGiveBackRetry, &ScreenMgr::RetryGiveBack);
-      });
-}
-
-void ScreenMgr::RestorePortalMode(const SavedMode& saved) {
-  for (const MonitorInfo& monitor : GetMonitorList()) {
-    if (monitor.output_name != saved.monitor || monitor.mode == saved.mode) continue;
-    const auto modes = xcb_.get_mode_table();
-    const auto mode = modes.find(saved.mode);
-    const auto portal = Portal();
-    if (mode == modes.end() || !portal) return;
-    LogInfo(LOG_QMF, "[{}] Restoring monitor {}'s resolution to {}x{}", kTag, monitor.name,
-            mode->second.width, mode->second.height);
-    portal->SendStop();
-    SetPortalResolution(monitor.name, mode->second.width, mode->second.height, false,
-                        mode->second.refresh_rate);
-    std::this_thread::sleep_for(kPortalRestore);
-    return;
-  }
-}
-
-void ScreenMgr::RestoreMode(const SavedMode& saved) {
-  if (GetOwner().wayland) return RestorePortalMode(saved);
-  const std::vector<MonitorInfo> monitors = GetMonitorList();
-  for (uint32_t i = 0; i < monitors.size(); ++i) {
-    const MonitorInfo& monitor = monitors[i];
-    // In any other mode than ours the user has chosen for himself meanwhile.
-    if (monitor.output_name != saved.monitor || monitor.mode != saved.set_mode) continue;
-    LogInfo(LOG_QMF, "[{}] Restoring monitor {}'s resolution", kTag, monitor.name);
-    if (xcb_.set_monitor_mode(i, saved.mode)) RebuildMonitors(nullptr);
-    return;
-  }
+  BorrowedDesktops::Desktop& desktop = borrowed_.Of(GetOwner().uid);
+  const bool changed = desktop.set_mode != 0;
+  if (changed && !RestoreMode(desktop)) return;
+  desktop = {.blank = desktop.blank};
+  if (changed) borrowed_.Store();
 }
 
 void ScreenMgr::GiveBack() {
-  SetBlankScreen(false);
-  ReleaseDevices(false);
   {
     std::lock_guard control(control_mutex_);
-    LoadSavedModes();
+    borrowed_.Load(GetOwner().uid);
   }
+  SetBlankScreen(false);
   RestoreMonitorResolution();
+
+  std::lock_guard control(control_mutex_);
+  user_returns_.disconnect();
+  if (!borrowed_.AnyChanged()) return;
+  const auto try_later = [weak = weak_from_this()](auto&&...) {
+    if (auto self = weak.lock())
+      self->Arm(self->give_back_timer_, kGiveBackRetry, &ScreenMgr::OnGiveBackTimer);
+  };
+  auto& desktop_user = Systemd::ActiveSessionMonitor::Instance();
+  user_returns_ = desktop_user.connect(try_later);
+  if (borrowed_.Of(desktop_user.ActiveUid()).changed()) try_later();
+}
+
+void ScreenMgr::OnGiveBackTimer() {
+  // Whoever serves viewers does it at their end.
+  if ((started_ && !stop_) || Instance().get() != this) return;
+  ConnectXServer();  // anew, as it may be another user's
+  const auto portal = MakePortalToGiveBack();
+  const bool reached = !portal || portal->Start();
+  GiveBack();
+  if (portal && portal == Portal()) ReplacePortal(nullptr);
+  if (!reached) Arm(give_back_timer_, kPortalRetry, &ScreenMgr::OnGiveBackTimer);
 }
 
 void ScreenMgr::SetRemoteControl(int32_t session, bool enable) {
@@ -208,18 +180,20 @@ bool ScreenMgr::IsRemoteControlled() const {
 
 void ScreenMgr::SetBlankScreen(bool on) {
   std::lock_guard control(control_mutex_);
-  auto& registry = Registry::Instance();
-  const bool blanked = registry.ReadBool(kBlankedKey);
+  bool& blank = borrowed_.Of(GetOwner().uid).blank;
   // Tested under the mutex: Stop gives the screen back after it has set stop_.
-  if (on ? stop_ || paused_ || !IsRemoteControlled() : !blanked) return;
+  if (on ? stop_ || paused_ || !IsRemoteControlled() : !blank) return;
   LogInfo(LOG_QMF, "[{}] Set blank screen: {}", kTag, on);
   if (on) {
     // Without the note a crash would leave the screen dark for good.
-    if (blanked || registry.WriteInt(kBlankedKey, 1)) SwitchBlank(true);
+    const bool noted = std::exchange(blank, true) || borrowed_.Store();
+    if (noted)
+      SwitchBlank(true);
+    else
+      blank = false;
   } else if (SwitchBlank(false)) {
-    registry.RemoveKey(kBlankedKey);
-  } else {
-    ArmGiveBack();
+    blank = false;
+    borrowed_.Store();
   }
 }
 
@@ -235,17 +209,6 @@ bool ScreenMgr::SwitchBlank(bool on) {
   return !xcb_.has_error();
 }
 
-void ScreenMgr::ArmGiveBack() {
-  // A running object tries again with its own timer.
-  if (stop_ || !started_) Arm(blank_screen_timer_, kGiveBackRetry, &ScreenMgr::RetryGiveBack);
-}
-
-void ScreenMgr::RetryGiveBack() {
-  if (xcb_.has_error()) ConnectXServer();
-  UpdateMonitorInfo();
-  GiveBack();
-}
-
 void ScreenMgr::OnBlankScreenTimer() {
   if (!started_ || stop_) return;
   SetBlankScreen(Registry::Instance().ReadBool("BlankScreen"));
@@ -254,13 +217,9 @@ void ScreenMgr::OnBlankScreenTimer() {
 
 void ScreenMgr::OnLockKbmsTimer() {
   if (!started_ || stop_) return;
-  ReleaseDevices(Registry::Instance().ReadBool("LockKBMS"));
+  input_lock_.Release();
+  if (IsInputLocked()) Post(&ScreenMgr::GrabDevices);
   Arm(lock_kbms_timer_, kLockInterval, &ScreenMgr::OnLockKbmsTimer);
 }
 
-void ScreenMgr::ReleaseDevices(bool grab_again) {
-  input_lock_.Release();
-  if (grab_again) Post(&ScreenMgr::GrabDevices);
-}
-
-void ScreenMgr::GrabDevices() { input_lock_.Grab(); }
+void ScreenMgr::GrabDevices() { input_lock_.Grab(IsInputLocked); }

@@ -71,6 +71,7 @@ ScreenMgr::ScreenMgr(std::shared_ptr<BoostAsio> pool, bool multi_window_supporte
       lock_kbms_timer_(*pool_),
       selection_timer_(*pool_),
       farewell_timer_(*pool_),
+      give_back_timer_(*pool_),
       portal_timer_(*pool_) {
   bool connected = ConnectXServer();
   if (!connected) {
@@ -253,8 +254,7 @@ void ScreenMgr::Stop() {
   lock_kbms_timer_.Cancel();
   portal_timer_.Cancel();
   input_lock_.Close();
-  SetBlankScreen(false);
-  RestoreMonitorResolution();
+  GiveBack();
   ReplacePortal(nullptr);
   xcb_.disconnect();
 }

@@ -16,6 +16,7 @@
 
 #include "base/boost_asio.h"
 #include "base/timer.h"
+#include "capture/borrowed_desktops.h"
 #include "capture/input_lock.h"
 #include "capture/keyboard_map.h"
 #include "capture/monitor_info.h"
@@ -69,7 +70,8 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   /// Gives screen, input devices and, once no session is left, the resolution back. Does not
   /// wait for the thread.
   void Stop();
-  /// Undoes what a killed run, or a session that ended under another user, left behind.
+  /// Gives the user at the screen back what viewers have changed on his desktop, also in a run that
+  /// was killed. Who can't be reached now gets it later, unless this object serves viewers then.
   void GiveBack();
 
   bool IsReady() const { return ready_; }
@@ -140,7 +142,6 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   /// These apply the settings "BlankScreen" and "LockKBMS", now and then again and again.
   void OnBlankScreenTimer();
   void OnLockKbmsTimer();
-  void ReleaseDevices(bool grab_again);
 
   // A Wayland desktop is filmed by a program of its own.
   /// Whether its pictures carry the pointer. False: there is no program that could be told.
@@ -150,12 +151,6 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
 
  private:
   using Task = void (ScreenMgr::*)();
-  /// The mode to bring back on a user's desktop.
-  struct SavedMode {
-    std::string monitor;
-    uint32_t mode = 0;
-    uint32_t set_mode = 0;  // what we changed it to; 0: nothing yet
-  };
 
   bool ConnectXServer();
   /// Asks the server for its events. Only while the thread reads them: they pile up otherwise, in
@@ -181,9 +176,7 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   void PostClipboardChange();
   void RefreshMonitors();
   void GrabDevices();
-  /// Tries GiveBack again and again until the display can be reached.
-  void ArmGiveBack();
-  void RetryGiveBack();
+  void OnGiveBackTimer();
 
   /// Both run the task on the pool if the object still lives then.
   void Post(Task task);
@@ -196,16 +189,18 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   };
   // The screencast program; nothing of this exists on an X11 desktop.
   std::shared_ptr<PortalManager> Portal() const;
-  /// The same, with a log line when there is none.
-  std::shared_ptr<PortalManager> PortalOrComplain() const;
   /// The former program ends.
   void ReplacePortal(std::shared_ptr<PortalManager> portal);
   void StartPortal();
   void OnPortalLayout();
   void OnPortalFailure();
-  /// `restored_rate`: of the user's own mode; 0 for a viewer's wish.
-  bool SetPortalResolution(const std::string& output, uint32_t width, uint32_t height, bool nearest,
-                           double restored_rate = 0);
+  /// Tells the program of a viewer's wish, now or once it is there.
+  void SendPortalWish();
+  /// A mode of the X server in the words of BorrowedDesktops, which outlive that server.
+  std::string PortalMode(uint32_t mode) const;
+  bool RestorePortalMode(const MonitorInfo& monitor, const std::string& mode);
+  /// The program without a viewer, when it is needed for that.
+  std::shared_ptr<PortalManager> MakePortalToGiveBack();
   /// The sizes that the compositor uses in place of those of its X server.
   void ApplyPortalLayout(std::vector<MonitorInfo>* monitors) const;
 
@@ -220,13 +215,11 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   bool RebuildMonitors(int* change);
   void AddVirtualMonitor(std::vector<MonitorInfo>* monitors);
   void AddAllMonitors(std::vector<MonitorInfo>* monitors);
-  void RestoreMode(const SavedMode& saved);
-  void RestorePortalMode(const SavedMode& saved);
-  void StoreSavedModes();
-  void LoadSavedModes();
-  void ForgetSavedMode(int64_t uid);
-  /// Sees to it that those who are not at the screen now get their resolution back later.
-  void AwaitAbsentUsers();
+  /// Notes the mode with the desktop if `change` sets it.
+  bool ChangeMode(BorrowedDesktops::Desktop& desktop, uint32_t mode,
+                  const std::function<bool()>& change);
+  /// False when the desktop can't be reached.
+  bool RestoreMode(const BorrowedDesktops::Desktop& desktop);
   bool IsRemoteControlled() const;
   /// False when the display could not be reached.
   bool SwitchBlank(bool on);
@@ -263,8 +256,7 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   // Held for as long as it takes to read or change monitors, modes or gamma, so that one
   // happens after the other. Taken before monitor_mutex_. Guards the two below.
   std::mutex control_mutex_;
-  /// By user id. Kept in the settings file as well, for the case of a crash.
-  std::map<int64_t, SavedMode> saved_modes_;
+  BorrowedDesktops borrowed_;
   boost::signals2::scoped_connection user_returns_;
 
   // Guards the list and what belongs to it. Held for moments only: captors ask for each
@@ -299,6 +291,7 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   Timer lock_kbms_timer_;
   Timer selection_timer_;
   Timer farewell_timer_;
+  Timer give_back_timer_;
   Timer portal_timer_;
 };
 

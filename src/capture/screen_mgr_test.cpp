@@ -213,29 +213,45 @@ TEST_F(ScreenMgrTest, ResolutionIsGivenBackBeforeAnotherMonitorsIsChanged) {
   EXPECT_EQ(screen->GetMonitorList().at(1).width, 1920u);
 }
 
-TEST_F(ScreenMgrTest, ResolutionOfAnAbsentUserIsKeptUntilHeReturns) {
-  auto server = XServer::Dummy(1);
-  const std::string absent = "4321 70 71 DUMMY0";
-  Registry::Instance().WriteString("SavedMonitorMode", absent);
+TEST_F(ScreenMgrTest, AbsentUserGetsHisScreenBackWhenHeReturns) {
+  auto his = XServer::Dummy(1);
+  Xcb xcb;
+  xcb.connect();
+  MonitorInfo monitor = xcb.update_outputs().at(0);
+  const uint32_t mode = xcb.find_output_mode(0, 1280, 1024, 60);
+  ASSERT_TRUE(xcb.set_monitor_mode(0, mode));
+  monitor.brightness = 0;
+  xcb.apply_output_gamma(&monitor);
+  auto& registry = Registry::Instance();
+  const auto note = [&](int uid) {
+    registry.WriteInt("ScreenBrightnessModified", 1);
+    registry.WriteInt("BlankedUsers", uid);
+    registry.WriteString("SavedMonitorMode",
+                         fmt::format("{} {} {} DUMMY0", uid, monitor.mode, mode));
+  };
+  note(4321);
+
+  auto other = XServer::Dummy(1);  // DISPLAY names it from now on
   auto screen = MakeScreen();
   screen->GiveBack();
   screen->SaveActiveMonitor();
   ASSERT_TRUE(screen->SetMonitorResolution(1280, 1024, false));
+  screen->SetBlankScreen(true);
   screen->Stop();
   EXPECT_EQ(Width(), 1920u);
-  EXPECT_EQ(Registry::Instance().ReadString("SavedMonitorMode"), absent);
+  EXPECT_GT(Brightness(), 0.9f);
+  EXPECT_EQ(Brightness(his->display().c_str()), 0);
+  EXPECT_EQ(registry.ReadString("BlankedUsers"), "4321");
+  EXPECT_TRUE(registry.ReadString("SavedMonitorMode").starts_with("4321 "));
 
-  // He returns when no viewer is there any more.
-  const MonitorInfo monitor = screen->GetMonitorList().at(0);
-  Xcb xcb;
-  xcb.connect();
-  xcb.update_outputs();
-  const uint32_t mode = xcb.find_output_mode(0, 1280, 1024, 60);
-  ASSERT_TRUE(xcb.set_monitor_mode(0, mode));
-  Registry::Instance().WriteString("SavedMonitorMode",
-                                   fmt::format("0 {} {} DUMMY0", monitor.mode, mode));
+  // He returns when no viewer is there any more, and the other's display stays.
+  screen = MakeScreen();
+  screen->GiveBack();
+  SetProcessEnv("DISPLAY", his->display());
+  note(0);  // who the active user is here
   Systemd::ActiveSessionMonitor::Instance()(0, 4321);
-  EXPECT_TRUE(Eventually([] { return Width() == 1920; }));
+  EXPECT_TRUE(Eventually([] { return Width() == 1920 && Brightness() > 0.9f; }));
+  EXPECT_TRUE(Eventually([&] { return !registry.HasKey("ScreenBrightnessModified"); }));
 }
 
 TEST_F(ScreenMgrTest, BlankScreenFollowsTheSetting) {

@@ -1,6 +1,8 @@
 // The screen manager and the screencast program of a Wayland desktop.
 #include <algorithm>
 #include <boost/asio/post.hpp>
+#include <cstdio>
+#include <thread>
 
 #include "base/logger.h"
 #include "capture/screen_mgr.h"
@@ -13,10 +15,11 @@ using namespace std::chrono_literals;
 constexpr char kTag[] = "ScreenMgr";
 constexpr int kMostFailures = 3;
 constexpr int kLargestScale = 16;
-constexpr auto kRestart = 3s;      // after the program has gone
-constexpr auto kStartRetry = 30s;  // when it can't be started
-constexpr auto kLayoutDelay = 1s;  // changes come in groups
-constexpr double kWantedRate = 60;
+constexpr auto kRestart = 3s;           // after the program has gone
+constexpr auto kStartRetry = 30s;       // when it can't be started
+constexpr auto kPortalRestore = 500ms;  // for the program to do so, before it is ended
+constexpr auto kLayoutDelay = 1s;       // changes come in groups
+constexpr double kUsualRate = 60;       // of a mode that has none
 
 bool IsSide(int32_t pixels) { return pixels > 0 && pixels <= 16384; }
 
@@ -57,6 +60,8 @@ void ScreenMgr::StartPortal() {
   }
   portal->SendStart(GetActiveMonitorId());
   if (portal_show_cursor_) portal->SendShowCursor(true);
+  std::lock_guard control(control_mutex_);
+  SendPortalWish();
 }
 
 void ScreenMgr::OnPortalLayout() {
@@ -77,23 +82,49 @@ bool ScreenMgr::SetPortalShowCursor(bool show) {
   return portal && portal->SendShowCursor(show);
 }
 
-std::shared_ptr<PortalManager> ScreenMgr::PortalOrComplain() const {
-  auto portal = Portal();
-  if (!portal) LogError(LOG_QMF, "[{}] Failed to send portal cmd: no portal mgr", kTag);
-  return portal;
+void ScreenMgr::SendPortalWish() {
+  BorrowedDesktops::Desktop& desktop = borrowed_.Of(GetOwner().uid);
+  const auto portal = Portal();
+  if (!desktop.wish || !portal || !portal->connected()) return;
+  // Any mode but 0: what it is going to be is not known yet.
+  if (!ChangeMode(desktop, 1, [&] { return portal->SendSetMonitorResolution(*desktop.wish); }))
+    return;
+  desktop.wish.reset();
+  Post(&ScreenMgr::RefreshMonitors);
 }
 
-bool ScreenMgr::SetPortalResolution(const std::string& output, uint32_t width, uint32_t height,
-                                    bool nearest, double restored_rate) {
-  const auto portal = PortalOrComplain();
-  const bool requested = restored_rate == 0;
-  return portal && portal->SendSetMonitorResolution(
-                       {.output = output,
-                        .width = static_cast<int32_t>(width),
-                        .height = static_cast<int32_t>(height),
-                        .nearest = nearest,
-                        .requested = requested,
-                        .refresh_rate = requested ? kWantedRate : restored_rate});
+std::string ScreenMgr::PortalMode(uint32_t mode) const {
+  const auto modes = xcb_.get_mode_table();
+  const auto found = modes.find(mode);
+  if (found == modes.end()) return "";
+  const double rate = found->second.refresh_rate;
+  return fmt::format("{}x{}@{}", found->second.width, found->second.height,
+                     rate > 0 ? rate : kUsualRate);
+}
+
+bool ScreenMgr::RestorePortalMode(const MonitorInfo& monitor, const std::string& mode) {
+  PortalResolution own{.output = monitor.name};
+  if (sscanf(mode.c_str(), "%dx%d@%lf", &own.width, &own.height, &own.refresh_rate) != 3)
+    return true;  // of an X11 desktop of his
+  const auto portal = Portal();
+  if (!portal) return false;
+  LogInfo(LOG_QMF, "[{}] Restoring monitor {}'s resolution to {}x{}", kTag, monitor.name, own.width,
+          own.height);
+  if (stop_) portal->SendStop();
+  if (!portal->SendSetMonitorResolution(own)) return false;
+  std::this_thread::sleep_for(kPortalRestore);
+  return true;
+}
+
+std::shared_ptr<PortalManager> ScreenMgr::MakePortalToGiveBack() {
+  const Owner owner = GetOwner();
+  {
+    std::lock_guard control(control_mutex_);
+    if (!owner.wayland || !borrowed_.Of(owner.uid).resized()) return nullptr;
+  }
+  const auto portal = std::make_shared<PortalManager>();
+  ReplacePortal(portal);
+  return portal;
 }
 
 void ScreenMgr::ApplyPortalLayout(std::vector<MonitorInfo>* monitors) const {

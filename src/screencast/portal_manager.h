@@ -38,6 +38,8 @@ class PortalManager {
   /// Makes a Start under way give up.
   void Abandon() { abandoned_ = true; }
 
+  bool connected() const { return connected_; }
+
   // False when the program was not told.
   bool SendStart(int32_t monitor);
   bool SendStop();

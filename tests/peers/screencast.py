@@ -74,9 +74,12 @@ def main():
     service.sendall(struct.pack("<iiI", 0, 0, len(layout)) + layout)
     while header := service.recv(12, socket.MSG_WAITALL):
         command, _, size = struct.unpack("<iiI", header)
-        service.recv(size, socket.MSG_WAITALL)
+        argument = service.recv(size, socket.MSG_WAITALL)
         if command == 0:
             threading.Thread(target=film, args=(width, height), daemon=True).start()
+        elif command == 4:
+            with (pathlib.Path(os.environ["XDG_RUNTIME_DIR"]) / "resolutions").open("a") as out:
+                print(*struct.unpack_from("<2i", argument, 32), file=out)
 
 
 if __name__ == "__main__":

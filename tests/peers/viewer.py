@@ -149,11 +149,11 @@ class Viewer:
             raise AssertionError(f"channel refused: {channel.result}")
         return channel.key
 
-    def open(self, features=UNICODE_KEYS | COMMANDS, capabilities=None, quic=None):
-        """Opens a remote session."""
+    def open(self, features=UNICODE_KEYS | COMMANDS, capabilities=None, quic=None, size=None):
+        """Opens a remote session. `size`: what the monitor is to be changed to."""
         key, link = self.reach(quic)
         session = Session(link, self, key, features)
-        session.admit(capabilities)
+        session.admit(capabilities, size)
         return session
 
     def open_channel(self, kind, message, **details):
@@ -183,11 +183,11 @@ class Session:
         self.items = 0  # sent to the host
         self.alive = True
 
-    def admit(self, capabilities=None):
+    def admit(self, capabilities=None, size=None):
         kind = 13 if capabilities is None else 18
         head = struct.pack(">20s2H8x2IH", proof(self.viewer.token, self.key, self.viewer.code),
-                           0, 0, self.features, 0, 1)
-        body = head + b"\x01\0" + self.viewer.name.encode() + b"\0"
+                           *(size or (0, 0)), self.features, 0, 1)
+        body = head + bytes([size is None, 0]) + self.viewer.name.encode() + b"\0"
         if capabilities is not None:
             body = body.ljust(80, b"\0") + json.dumps(capabilities).encode() + b"\0"
         self.link.send_message(kind, body)
