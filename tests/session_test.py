@@ -396,6 +396,25 @@ class Daemon(SessionTest, unittest.TestCase):
         self.assertFalse(source.exists())
         second.end()
 
+    def test_an_absent_user_gets_his_sound_back(self):
+        def is_mute():
+            return "Quillmere" in self.scene.desktop.spawn(
+                "pactl", "list", "short", "sinks", stdout=subprocess.PIPE).communicate()[0].decode()
+        self.addCleanup(self.configure, MuteServerAudio=0)
+        self.configure(MuteServerAudio=1)
+        self.open()
+        self.assertTrue(wait_for(is_mute))
+        self.host.service.kill()
+        self.host.service.wait()
+        bob = Desktop("bob", 4713)
+        self.addCleanup(bob.end)
+        self.addCleanup(self.scene.desktop.activate)
+        bob.activate()
+        self.scene.start()
+        self.assertTrue(is_mute())
+        self.scene.desktop.activate()
+        self.assertTrue(wait_for(lambda: not is_mute()))
+
 
 class OnDemandEdition(SessionTest, unittest.TestCase):
     on_demand = True

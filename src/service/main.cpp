@@ -1,6 +1,7 @@
 #include <malloc.h>
 #include <sys/stat.h>
 
+#include <chrono>
 #include <memory>
 
 #include "base/boost_asio.h"
@@ -8,10 +9,12 @@
 #include "base/logger.h"
 #include "base/obj_mgr.h"
 #include "base/paths.h"
+#include "base/timer.h"
 #include "crash/crash_handler.h"
 #include "crypto/keyring.h"
 #include "crypto/lib_crypto.h"
 #include "dbus/service.h"
+#include "desktop/active_session_monitor.h"
 #include "input/uinput.h"
 #include "media/pulse_audio.h"
 #include "service/service_process.h"
@@ -36,10 +39,19 @@ void PrepareCrashDumps() {
   if (mkdir(of_users.c_str(), 0700) == 0) chmod(of_users.c_str(), 01777);
 }
 
-/// What a run that was killed left with the sound server.
-void ResetSound() {
+/// Looks for the desktop's sound server, which is up a little later than its user, until it is
+/// found and freed from what a killed run left there.
+void FreeSoundLater(int tries = 15) {
+  if (tries == 0) return;
+  RunLater(*GLOBAL_ASIO, std::chrono::seconds(2), [tries] {
+    if (!PulseAudio::Instance().SetEnvironmentVariables()) FreeSoundLater(tries - 1);
+  });
+}
+
+void FreeSound() {
+  Systemd::ActiveSessionMonitor::Instance().connect([](auto...) { FreeSoundLater(); });
   PulseAudio& sound = PulseAudio::Instance();
-  if (!sound.SetEnvironmentVariables()) return;  // no server that answers
+  if (!sound.SetEnvironmentVariables()) return FreeSoundLater();
   sound.DeleteNullSinks();
   sound.DeleteVirtualSources();
 }
@@ -61,7 +73,7 @@ int main() {
   Termination::CleanRuntimeDir();  // of a run that was killed
   LIB_CRYPTO::Init();
   Keyring::Instance().Init();
-  ResetSound();
+  FreeSound();
   UInput::Instance().Create(1920, 1080);
 
   auto service = std::make_unique<ServiceProcess>();
