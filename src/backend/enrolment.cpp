@@ -1,7 +1,5 @@
 #include "backend/enrolment.h"
 
-#include <unistd.h>
-
 #include <cstdio>
 
 #include "backend/backend_api.h"
@@ -187,7 +185,7 @@ int VerifyDeployCode(std::string code, bool print, std::vector<std::string>& mes
     messages.insert(messages.begin(), "Failed to store the deployment settings");
     return Fail(FAILED, messages.front(), print);
   }
-  unlink(GetRegionTablePath().c_str());  // of the region before
+  ForgetRegionTable();  // of the region before
   if (changes["EnableFips"] != "0" && !print) LIB_CRYPTO::InitFIPS();
   return ENROLLED;
 }

@@ -1,10 +1,14 @@
 #include "backend/region_info.h"
 
+#include <unistd.h>
+
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 
 #include "base/logger.h"
 #include "base/registry.h"
+#include "base/text.h"
 #include "base/version.h"
 
 namespace {
@@ -108,6 +112,13 @@ std::string LoadRegionTable(const std::string& path) {
   std::string text;
   for (std::string line; std::getline(file, line);) text += line;
   return text;
+}
+
+void ForgetRegionTable() {
+  const std::string path = GetRegionTablePath();
+  // The settings' group may change the files of this folder, but not remove them.
+  if (unlink(path.c_str()) != 0 && truncate(path.c_str(), 0) != 0 && errno != ENOENT)
+    LogError(LOG_OBJ, "[{}] Cannot empty {}: {}", "ForgetRegionTable", path, ErrnoToString(errno));
 }
 
 bool ParseRegionTable(const std::string& text, RegionFqdn& record, const std::string& region_code) {

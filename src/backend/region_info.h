@@ -54,5 +54,7 @@ class CRegionInfo : public CJsonParseExt {
 /// "region.json" beside the configuration file.
 std::string GetRegionTablePath();
 std::string LoadRegionTable(const std::string& path);
+/// Removes the table, so that the next look-up gets a new one.
+void ForgetRegionTable();
 /// True when the table is of this program version and knows the region.
 bool ParseRegionTable(const std::string& text, RegionFqdn& record, const std::string& region_code);

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <fmt/core.h>
-#include <unistd.h>
 
 #include <cerrno>
 #include <climits>
@@ -94,7 +93,7 @@ Outcome StoreServerId(const std::string& value) {
   const uint64_t id = value == "beqa" ? 241 : value == "gateway" ? kGatewayServerId : 0;
   if (id == 0 && value != "production") return Outcome::Refused;
   if (!Registry::Instance().WriteUint64("CloudServerID", id)) return Outcome::NotWritten;
-  unlink(GetRegionTablePath().c_str());  // of the back end before
+  ForgetRegionTable();  // of the back end before
   return Outcome::Done;
 }
 

@@ -1,0 +1,83 @@
+"""What the package does to a computer beside unpacking its files, and whom it lets do what there.
+
+Usage: package_test.py PROGRAM_DIR BUILD_DIR [unittest arguments]
+"""
+
+import grp
+import pathlib
+import re
+import shutil
+import subprocess
+import sys
+import unittest
+
+from machine import enter_namespaces
+
+PROGRAM_DIR, BUILD_DIR = map(pathlib.Path, sys.argv[1:3])
+SCRIPTS = pathlib.Path(__file__).resolve().parents[1] / "config/debian"
+INSTALLED = pathlib.Path("/opt/quillmere-streamer")
+GROUP = "quillmere-streamer"
+MEMBER = "games"  # an ordinary account that every system has
+
+
+def install():
+    shutil.copytree(PROGRAM_DIR, INSTALLED, dirs_exist_ok=True)
+    for name in ("global.conf", "region.json"):
+        (INSTALLED / "config" / name).rename(INSTALLED / "config" / f"{name}.new")
+    subprocess.run([SCRIPTS / "postinst", "configure"], check=True)
+
+
+def purge():
+    for action in ("remove", "purge"):
+        subprocess.run([SCRIPTS / "postrm", action], check=True)
+
+
+class PackageTest(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        """All that is changed is of this mount namespace only."""
+        shutil.copytree("/etc", "/run/etc", symlinks=True)
+        subprocess.run(["mount", "--bind", "/run/etc", "/etc"], check=True)
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "mode=755", "none", "/opt"], check=True)
+
+    def setUp(self):
+        install()
+        self.addCleanup(purge)
+        subprocess.run(["usermod", "-aG", GROUP, MEMBER], check=True)
+
+    def as_member(self, *command):
+        return subprocess.run(command, user=MEMBER, group=MEMBER, extra_groups=[GROUP],
+                              cwd=INSTALLED, capture_output=True, text=True)
+
+    def test_it_comes_back_after_a_purge(self):
+        purge()
+        self.assertFalse(INSTALLED.exists())
+        self.assertNotIn(GROUP, pathlib.Path("/etc/group").read_text())
+        install()
+        self.assertEqual(grp.getgrnam(GROUP).gr_mem, [])
+
+    def test_its_group_changes_settings_and_no_program(self):
+        table = INSTALLED / "config/region.json"
+        table.write_text('{"region_code":"US"}')
+        done = self.as_member("./QMUtility", "--config", "--key", "server_id", "--value", "gateway")
+        self.assertEqual((done.returncode, done.stderr), (0, ""))
+        self.assertIn("CloudServerID=245", (INSTALLED / "config/global.conf").read_text())
+        self.assertEqual(table.read_text(), "")
+        (INSTALLED / "log/qmf.log").touch()
+        for command in (["mv", "config/ssl", "config/old"], ["touch", "config/ssl/openssl.cnf"],
+                        ["mv", "log/qmf.log", "log/old"], ["touch", "new"]):
+            with self.subTest(command):
+                self.assertNotEqual(self.as_member(*command).returncode, 0)
+
+    def test_an_update_has_a_higher_version(self):
+        settings = (BUILD_DIR / "CPackConfig.cmake").read_text()
+        package, = re.findall(r'set\(CPACK_PACKAGE_VERSION "(.*)"\)', settings)
+        program = subprocess.run([INSTALLED / "QMUtility", "--version"], capture_output=True,
+                                 text=True, check=True).stdout
+        self.assertEqual(package, program.strip())
+        self.assertIn(f'"{package}"', (INSTALLED / "config/region.json").read_text())
+
+
+if __name__ == "__main__":
+    enter_namespaces()
+    unittest.main(argv=sys.argv[2:], verbosity=2)
