@@ -211,7 +211,10 @@ int Session::Report(SessionProgress progress) {
     const bool wanted = progress == PROGRESS_STOP ? announced_ : started_.load();
     if (!wanted) return 0;
     announced_ = progress != PROGRESS_STOP;
-    if (progress == PROGRESS_STOP) Publish(progress);  // the back end may take its time
+    if (progress == PROGRESS_STOP) {
+      Publish(progress);  // the back end may take its time
+      SessionMgr::Instance().WaitForFileReports(id_);
+    }
     answer = Send(DescribeProgress(progress));
     if (answer.curl_result == kCurlTimeout) {
       LogInfo(LOG_QMF, "[{}] Session ({}) report timeout, progress = {}", kTag, id_.load(),

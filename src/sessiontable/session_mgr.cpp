@@ -5,6 +5,11 @@
 
 #include "dbus/service.h"
 
+namespace {
+constexpr size_t kFewReports = 4;
+constexpr std::chrono::seconds kReportLimit{5};
+}  // namespace
+
 SessionMgr& SessionMgr::Instance() {
   static auto* const instance = new SessionMgr;
   return *instance;
@@ -16,6 +21,7 @@ void SessionMgr::SetExecutor(std::shared_ptr<BoostAsio> pool) {
   std::lock_guard lock(mutex_);
   pool_.swap(pool);
   file_reports_.reset();
+  waiting_reports_.clear();
   if (pool_) file_reports_ = boost::asio::make_strand(pool_->context());
 }
 
@@ -175,7 +181,21 @@ void SessionMgr::PublishChannel(const Session& session, bool started) {
 
 void SessionMgr::ReportFileTransfer(int64_t id, const FileTransferRecord& record) {
   auto session = FindSessionById(id);
-  std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
+  const auto has_room = [this] { return waiting_reports_.size() < kFewReports; };
+  if (!reports_hang_) reports_hang_ = !report_sent_.wait_for(lock, kReportLimit, has_room);
   if (!session || !pool_) return;
-  boost::asio::post(*file_reports_, [session, record] { session->ReportFileTransfer(record); });
+  waiting_reports_.insert(id);
+  boost::asio::post(*file_reports_, [this, id, session, record] {
+    session->ReportFileTransfer(record);
+    std::lock_guard lock(mutex_);
+    waiting_reports_.extract(id);
+    reports_hang_ = false;
+    report_sent_.notify_all();
+  });
+}
+
+void SessionMgr::WaitForFileReports(int64_t id) {
+  std::unique_lock lock(mutex_);
+  report_sent_.wait_for(lock, kReportLimit, [&] { return !waiting_reports_.contains(id); });
 }

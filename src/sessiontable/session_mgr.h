@@ -3,6 +3,7 @@
 #include <atomic>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/strand.hpp>
+#include <condition_variable>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -10,6 +11,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -74,8 +76,11 @@ class SessionMgr {
   /// Shows on the bus that a chat or a file session has started or ended.
   void PublishChannel(const Session& session, bool started);
 
-  /// Returns at once. One report travels at a time, so that many files do not hold up others.
+  /// One report travels at a time, so that many files do not hold up others. Waits while a few
+  /// are on their way, but not for a back end that hangs.
   void ReportFileTransfer(int64_t id, const FileTransferRecord& record);
+  /// For a session that ends: until its own have arrived, within a limit.
+  void WaitForFileReports(int64_t id);
 
   /// While the table is closed, every limit is reached: the service is about to be replaced.
   void SetClosed(bool closed) { closed_ = closed; }
@@ -101,6 +106,9 @@ class SessionMgr {
   uint32_t next_handle_ = 1;
   std::shared_ptr<BoostAsio> pool_;
   std::optional<boost::asio::strand<boost::asio::io_context::executor_type>> file_reports_;
+  std::multiset<int64_t> waiting_reports_;  // of files, by the id of their session
+  std::condition_variable report_sent_;
+  bool reports_hang_ = false;  // no file waits before the next one has got through
   std::shared_ptr<SessionLinks> links_;
 
   std::atomic<bool> closed_ = false;

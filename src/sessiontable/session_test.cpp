@@ -205,6 +205,24 @@ TEST_F(SessionTest, ReportsTransfers) {
   table_.DeleteSession(session->handle());
 }
 
+TEST_F(SessionTest, EndsAfterTheReportsOfItsFiles) {
+  auto session = Create();
+  session->SetStarted(true);
+  backend_->Hang(true);
+  std::atomic<int> moved = 0;
+  std::thread files([&] {
+    for (; moved < 20; ++moved) table_.ReportFileTransfer(4711, {1, 1, "/a", 1, 0});
+  });
+  ASSERT_TRUE(backend_->WaitForReports(2));
+  EXPECT_LT(moved, 10);
+  backend_->Hang(false);
+  files.join();
+  table_.DeleteSession(session->handle());
+  EXPECT_EQ(backend_->reports().size(), 22u);
+  EXPECT_EQ(backend_->reports().back().progress, PROGRESS_STOP);
+  EXPECT_EQ(backend_->reports().back().category, uint32_t{SESSION_REMOTE});
+}
+
 TEST_F(SessionTest, ObeysTheBackEnd) {
   const struct {
     int state;
