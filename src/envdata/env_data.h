@@ -185,7 +185,6 @@ class CEnvData {
   std::atomic<bool> primary_ = false;
   std::atomic<uint32_t> active_display_ = 0;  // whose window the viewer works in, 0: not told
   std::atomic<bool> clipboard_sync_ = false;
-  std::atomic<bool> paste_keystroke_ = false;
   std::atomic<bool> remote_control_ = true;
   std::atomic<bool> remote_print_ = false;
   std::atomic<bool> remote_mic_ = false;

@@ -43,10 +43,11 @@ Clock::duration EventTimeout(SSL* ssl, Clock::duration limit) {
 
 }  // namespace
 
-Base::Base(const char* tag, Events events, milliseconds idle_timeout)
+Base::Base(const char* tag, Events events, milliseconds idle_timeout, milliseconds send_limit)
     : tag_(tag),
       events_(std::move(events)),
       idle_timeout_(idle_timeout),
+      send_limit_(send_limit),
       wake_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {}
 
 void Base::StopThread() {
@@ -240,8 +241,9 @@ bool Base::SendStream(ssl_st* stream, std::initializer_list<std::span<const std:
     send_buffer_[i] = static_cast<std::byte>(size >> (8 * i));
   for (auto part : parts) send_buffer_.insert(send_buffer_.end(), part.begin(), part.end());
 
+  const auto end = Clock::now() + send_limit_;
   std::unique_lock lock(mutex_);
-  while (!stop_) {
+  while (!stop_ && Clock::now() < end) {
     ERR_clear_error();
     size_t written;
     if (SSL_write_ex(stream, send_buffer_.data(), send_buffer_.size(), &written)) {
@@ -253,7 +255,8 @@ bool Base::SendStream(ssl_st* stream, std::initializer_list<std::span<const std:
     // connection thread says when the peer has taken some; before it runs, repeating does.
     progress_.wait_for(lock, kRetry);
   }
-  LogError(LOG_OBJ, "[{}] [{}] SendStream(): no connection", tag_, socket_);
+  LogError(LOG_OBJ, "[{}] [{}] SendStream(): {}", tag_, socket_,
+           stop_ ? "no connection" : "the peer takes no more");
   RequestStop();
   return false;
 }

@@ -20,6 +20,7 @@
 #include "base/unique_fd.h"
 #include "crypto/openssl_ptr.h"
 #include "p2p/stream_buffer.h"
+#include "transport/tlv_link.h"
 
 namespace Quic {
 
@@ -54,8 +55,8 @@ class Base {
   /// A new stream in both directions; null without a connection. The peer learns of it with
   /// the first message.
   Handle OpenStream();
-  /// Sends the parts as one message. Blocks while the peer takes no more; false once the
-  /// connection is lost or stopped.
+  /// Sends the parts as one message. Blocks while the peer takes no more, which ends the connection
+  /// when it lasts too long. False once that is lost or stopped.
   bool SendStream(ssl_st* stream, std::initializer_list<std::span<const std::byte>> parts);
   /// Ends the connection soon, without waiting for it.
   void RequestStop();
@@ -63,7 +64,8 @@ class Base {
   uint16_t local_port() const { return local_port_; }
 
  protected:
-  Base(const char* tag, Events events, std::chrono::milliseconds idle_timeout);
+  Base(const char* tag, Events events, std::chrono::milliseconds idle_timeout,
+       std::chrono::milliseconds send_limit = TlvLink::kSendLimit);
   /// Derived destructors must have called StopThread.
   ~Base() = default;
 
@@ -82,6 +84,7 @@ class Base {
   const char* const tag_;
   const Events events_;
   const std::chrono::milliseconds idle_timeout_;
+  const std::chrono::milliseconds send_limit_;
   std::atomic<bool> stop_ = false;
   SslCtxPtr context_;
   std::thread thread_;

@@ -16,8 +16,9 @@ constexpr std::chrono::seconds kHandshakeLimit{3};
 constexpr std::chrono::milliseconds kHandshakeWait{100};
 }  // namespace
 
-Client::Client(Events events, std::chrono::milliseconds idle_timeout)
-    : Base("QuicClient", std::move(events), idle_timeout) {}
+Client::Client(Events events, std::chrono::milliseconds idle_timeout,
+               std::chrono::milliseconds send_limit)
+    : Base("QuicClient", std::move(events), idle_timeout, send_limit) {}
 
 bool Client::Connect(const std::string& host, uint16_t port, bool skip_verify) {
   if (host.empty() || port == 0) {

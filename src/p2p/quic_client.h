@@ -11,7 +11,8 @@ namespace Quic {
 /// takes them further.
 class Client : public Base {
  public:
-  explicit Client(Events events, std::chrono::milliseconds idle_timeout);
+  explicit Client(Events events, std::chrono::milliseconds idle_timeout,
+                  std::chrono::milliseconds send_limit = TlvLink::kSendLimit);
   ~Client() { StopThread(); }
 
   /// Prepares the socket, without a handshake. The server's certificate must be trusted by the

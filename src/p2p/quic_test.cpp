@@ -167,8 +167,10 @@ TEST_F(QuicTest, NoticesThatThePeerLeft) {
   EXPECT_FALSE(client_.OpenStream());
 }
 
-TEST_F(QuicTest, BlockedSenderEndsWithTheConnection) {
-  Connect();
+class QuicBlockedSenderTest : public QuicTest, public testing::WithParamInterface<bool> {};
+
+TEST_P(QuicBlockedSenderTest, EndsWithTheConnectionOrEndsIt) {
+  const bool stopped = GetParam();
   // The peer's thread is held up in its handler, so that it takes no more.
   std::promise<void> release;
   std::shared_future<void> released = release.get_future().share();
@@ -176,7 +178,7 @@ TEST_F(QuicTest, BlockedSenderEndsWithTheConnection) {
   Quic::Events events = Record(log);
   events.data = [released](ssl_st*, auto) { released.wait(); };
   Quic::Server server(std::move(events), 60s, directory_.path());
-  Quic::Client client(Record(client_log_), 60s);
+  Quic::Client client(Record(client_log_), 60s, stopped ? TlvLink::kSendLimit : 1s);
   ASSERT_TRUE(server.Start());
   ASSERT_TRUE(client.Connect("host", server.local_port(), true));
   ASSERT_TRUE(client.SslConnect());
@@ -187,10 +189,12 @@ TEST_F(QuicTest, BlockedSenderEndsWithTheConnection) {
     }
   });
   EXPECT_EQ(sender.wait_for(500ms), std::future_status::timeout);
-  client.RequestStop();
-  EXPECT_EQ(sender.wait_for(2s), std::future_status::ready);
+  if (stopped) client.RequestStop();
+  EXPECT_EQ(sender.wait_for(3s), std::future_status::ready);
+  EXPECT_TRUE(client_log_.WaitDisconnected());
   release.set_value();
 }
+INSTANTIATE_TEST_SUITE_P(Stopped, QuicBlockedSenderTest, testing::Bool());
 
 TEST_F(QuicTest, DestructorsDontWait) {
   const auto start = std::chrono::steady_clock::now();

@@ -16,14 +16,10 @@ class ViewerSessions {
  public:
   virtual ~ViewerSessions() = default;
 
-  /// Tells the viewers of all remote sessions to leave.
-  virtual void DropViewers(DisconnectReason reason) = 0;
   /// Ends everything that viewers have open, and tells them why, a DisconnectReason.
   virtual void DisconnectAll(int reason) = 0;
   /// The same for sessions given by the back end's ids.
   virtual void DisconnectSessions(const std::vector<int64_t>& ids, int reason) = 0;
-  /// Ends one remote session, or with 0 every one. False when there is none.
-  virtual bool StopEnvMgr(uint32_t session) = 0;
   virtual bool IsRemoteControlEnabledForAll() const = 0;
   /// Sends the back end the logs that it has asked for; returns at once.
   virtual void UploadLogs() = 0;

@@ -294,13 +294,9 @@ int QMSZorBEStateWaitLogout::NextState() {
       g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_LOGOFF, 0, "");
       g_PipeMgrs.Stop(PIPE_GUI);
       return QMSZorBEMach::EXIT;
-    case PROSIG_SYS2BE_DISCONNECT_NOTIFY: {
+    case PROSIG_SYS2BE_DISCONNECT_NOTIFY:
       LogInfo(LOG_QMF, "[{}] Wait logout: received disconnect notify", kTag);
-      mach_.links().sessions->DropViewers(DISCONNECT_BY_BACKEND);
-      mach_.links().sessions->StopEnvMgr(0);
-      mach_.Pause(1);
-      return QMSZorBEMach::REMOVE_STREAMER;
-    }
+      return QMSZorBEMach::REMOVE_STREAMER;  // ends the sessions
     default:
       if (mach_.Stopping()) return QMSZorBEMach::LOGOUT;
       return TakePolicyUpdate() ? QMSZorBEMach::UPDATE_POLICY : QMSZorBEMach::WAIT_LOGOUT;

@@ -6,11 +6,22 @@
 
 #include "base/logger.h"
 #include "session/desktop_programs.h"
+#include "session/farewell.h"
 
 namespace {
+
 constexpr char kTag[] = "PreSession";
 constexpr int kMostChannels = 16;  // of a session; each may hold a record of 40 MiB
 constexpr auto kTranscriptLimit = std::chrono::seconds(15);
+
+template <typename Channels>
+void Dismiss(const Channels& channels, int reason) {
+  std::vector<StreamPtr> viewers;
+  for (const auto& channel : channels) viewers.push_back(channel->connection());
+  SayFarewell(viewers, reason);
+  for (const auto& channel : channels) channel->Stop();
+}
+
 }  // namespace
 
 /// A running channel, as the admitting thread holds it.
@@ -82,12 +93,16 @@ std::unique_ptr<PreSession::Channel> PreSession::CreateFTC(const Stream& stream,
 }
 
 void PreSession::CloseSessions(int reason, int kind) {
+  std::vector<std::shared_ptr<PreSessionChannel>> told;
   for (const auto& channel : Running<PreSessionChannel>()) {
     const bool is_chat = std::dynamic_pointer_cast<PreSessionChat>(channel) != nullptr;
     if (kind != ALL && kind != (is_chat ? CHATS : FILES)) continue;
-    if (reason != 0 && channel->session()) channel->SendDisconnect(reason);
-    channel->Stop();
+    if (reason != 0 && channel->session())
+      told.push_back(channel);
+    else
+      channel->Stop();
   }
+  Dismiss(told, reason);
   if (kind != FILES) WaitForTranscripts(kind == ALL);
 }
 
@@ -110,15 +125,12 @@ void PreSession::StopAllChats() {
 
 template <typename Kind>
 bool PreSession::Disconnect(int64_t id, int reason) {
-  bool found = false;
-  for (const auto& channel : Running<Kind>()) {
-    if (id <= 0 || channel->id() != id) continue;
-    LogInfo(LOG_QMF, "[{}] Disconnect with reason, session_id: {}, reason: {}", kTag, id, reason);
-    channel->SendDisconnect(reason);
-    channel->Stop();
-    found = true;
-  }
-  return found;
+  auto channels = Running<Kind>();
+  std::erase_if(channels, [id](const auto& channel) { return id <= 0 || channel->id() != id; });
+  if (channels.empty()) return false;
+  LogInfo(LOG_QMF, "[{}] Disconnect with reason, session_id: {}, reason: {}", kTag, id, reason);
+  Dismiss(channels, reason);
+  return true;
 }
 bool PreSession::DisconnectChat(int64_t id, int reason) {
   return Disconnect<PreSessionChat>(id, reason);

@@ -77,7 +77,3 @@ void PreSessionChannel::Stop() {
 bool PreSessionChannel::SendCommand(const CommandMsg& command) {
   return commands_->send(&command, sizeof command) > 0;
 }
-
-void PreSessionChannel::SendDisconnect(int reason) {
-  SendCommand({.type = CMD_DISCONNECT, .wparam = static_cast<uint32_t>(reason)});
-}

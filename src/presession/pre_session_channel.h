@@ -32,7 +32,7 @@ class PreSessionChannel : public std::enable_shared_from_this<PreSessionChannel>
 
   /// Closes the connection, which wakes all who wait for it.
   void Stop();
-  void SendDisconnect(int reason);
+  const Stream& connection() const { return commands_; }
 
   /// The back end's id of the session that it belongs to; 0 before it gave one.
   virtual int64_t id() const { return session_ ? session_->id() : 0; }

@@ -7,7 +7,7 @@
 namespace {
 
 constexpr uint32_t kShowTranscriptWarning = 10;
-constexpr int kNotDelivered = 5;  // reason of a disconnect
+constexpr uint32_t kNotDelivered = 5;  // reason of a disconnect
 
 }  // namespace
 
@@ -44,7 +44,7 @@ bool PreSessionChat::OnItem(const std::string& path) {
   if (show_line_(std::to_string(id()), session()->viewer().display_name, ReadChatItem(path)))
     return true;
   LogError(LOG_QMF, "[{}] [{}] The chat window does not take a line", tag_, id());
-  SendDisconnect(kNotDelivered);
+  SendCommand({.type = CMD_DISCONNECT, .wparam = kNotDelivered});
   return false;
 }
 

@@ -27,9 +27,9 @@ inline constexpr RelayToken kHeartBeat = {"HeartBeat"};
 
 /// How long a link waits for its peer.
 struct RelayLimits {
-  std::chrono::milliseconds tcp_connect{7000};  // for each address
-  std::chrono::milliseconds exchange{15000};    // each handshake, and each read or write after it
-  std::chrono::milliseconds tunnel{3000};       // for the whole inner tunnel
+  std::chrono::milliseconds tcp_connect{7000};              // for each address
+  std::chrono::milliseconds exchange{TlvLink::kSendLimit};  // each handshake, read and write
+  std::chrono::milliseconds tunnel{3000};                   // for the whole inner tunnel
 };
 
 /// One connection to a relay, over TLS or, when the relay information names a URL, a WebSocket.

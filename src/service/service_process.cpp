@@ -101,7 +101,7 @@ ScreenHooks MakeScreenHooks(const std::shared_ptr<CControlManager>& controller) 
             // The sessions' permissions stay as they are.
             if (auto live = weak.lock()) {
               live->ForSession(0, [enable](CEnvironmentMgr& session) {
-                session.UpdateFileTransferStatus(enable, true);
+                session.UpdateFileTransferStatus(enable);
               });
             }
           },

@@ -205,10 +205,8 @@ void CControlManager::EndSession(EnvironmentPtr environment, int reason) {
   const auto session = environment->session();
   const int64_t id = session->id();
   LogDebug(LOG_QMF, "[{}] StopEnvMgr() session idx = {}, id = {}", kTag, session->handle(), id);
-  if (reason != kTellNothing) {
-    environment->SendCommand({.type = CMD_DISCONNECT, .wparam = static_cast<uint32_t>(reason)});
-  }
   if (setup_.usb) setup_.usb->DetachSessionDevices(id);
+  if (reason != kTellNothing) environment->Dismiss(reason);
   if (setup_.channels) setup_.channels->DisconnectFTC(id, 0);
   if (!environment->HandleStop()) left_behind_ = true;
   bool last;
@@ -297,10 +295,6 @@ void CControlManager::HandleEvent(const ObjEvent* event) {
   }
 }
 
-void CControlManager::DropViewers(DisconnectReason reason) {
-  SendCommandToAll({.type = CMD_DISCONNECT, .wparam = static_cast<uint32_t>(reason)});
-}
-
 void CControlManager::UploadLogs() {
   LogDebug(LOG_QMF, "[{}] E_CLOUD_DO_LOG_UPLOAD", kTag);
   g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_GUI_LOG_UPLOAD_REQUESTED);
@@ -331,11 +325,6 @@ void CControlManager::PostToAll(SessionEvent type) {
 
 void CControlManager::HandleInAll(const CommandMsg& command) {
   ObjEvent event = {.type = EVENT_CLIENT_COMMAND, .data = reinterpret_cast<uintptr_t>(&command)};
-  PostToOthers(event, false, 0);
-}
-
-void CControlManager::SendCommandToAll(const CommandMsg& command) {
-  ObjEvent event = {.type = EVENT_SEND_COMMAND, .data = reinterpret_cast<uintptr_t>(&command)};
   PostToOthers(event, false, 0);
 }
 
@@ -372,6 +361,14 @@ bool CControlManager::IsRemoteControlEnabledForAll() const {
   });
 }
 
+void CControlManager::ApplyPermission(uint32_t session, const SessionPermission& permission) {
+  ForSession(session, [&](CEnvironmentMgr& environment) {
+    if (setup_.usb && !environment.session()->MayLendDevices())
+      setup_.usb->DetachSessionDevices(environment.session()->id());
+    environment.ApplyPermission(permission);
+  });
+}
+
 void CControlManager::SendDeviceRedirectionStatus(int64_t id) {
   if (IsKivEdition() || IsArmArch()) {
     return LogError(LOG_QMF, "[{}] {} does not support device redirection!", kTag,
@@ -379,7 +376,6 @@ void CControlManager::SendDeviceRedirectionStatus(int64_t id) {
   }
   const auto environment = FindById(id);
   if (!environment) return;
-  if (setup_.usb && !environment->session()->MayLendDevices()) setup_.usb->DetachSessionDevices(id);
   const int mode = environment->session()->redirection_mode();
   LogInfo(LOG_QMF, "[{}] SendDeviceRedirectionStatus({}) = {:#x}", kTag, id, mode);
   environment->SendCommand({.type = CMD_DEVICE_REDIRECTION, .lparam = static_cast<uint32_t>(mode)});

@@ -62,7 +62,6 @@ class CControlManager : public CBaseObj, public ViewerSessions, public RunningSe
   int RunRemoteSession(const StreamPtr& stream);
   /// False when there is no such session.
   bool StopEnvMgr(uint32_t session) override;
-  void DropViewers(DisconnectReason reason) override;
   void DisconnectAll(int reason) override;
   void DisconnectSessions(const std::vector<int64_t>& ids, int reason) override;
   void EndSessions(int kind);
@@ -74,10 +73,10 @@ class CControlManager : public CBaseObj, public ViewerSessions, public RunningSe
   void PostToAll(SessionEvent type);
   void HandleInAll(const CommandMsg& command) override;
   void PostToOthers(ObjEvent& event, bool queued, uint32_t session);
-  void SendCommandToAll(const CommandMsg& command);
   void NotifySwitchMonitor();
   void RequestSyncKeyboardLocks();
   bool IsRemoteControlEnabledForAll() const override;
+  void ApplyPermission(uint32_t session, const SessionPermission& permission);
   void SendDeviceRedirectionStatus(int64_t id);
   /// Runs `call(CEnvironmentMgr&)` for the session, or for every one, if it is running.
   template <typename Call>

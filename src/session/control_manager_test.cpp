@@ -200,11 +200,7 @@ TEST_F(ControllerTest, SessionWithoutPartsStartsAndEnds) {
     if (type != CMD_DISCONNECT && type != CMD_CLIENT_INFO) Send(viewer, {.type = type});
   }
   Receive(viewer, CMD_HOTSWAP);
-  controller_->ForSession(0, [](CEnvironmentMgr& session) {
-    session.UpdateFileTransferStatus(true, false);
-    session.SendFileTransferControl(true, true);
-    session.EnableRemoteMic(true);
-  });
+  controller_->ForSession(0, [](CEnvironmentMgr& session) { session.ApplyPermission({}); });
 
   Send(viewer, {.type = CMD_DISCONNECT});
   EXPECT_TRUE(AllGone({&viewer}));
@@ -386,7 +382,7 @@ TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
   EXPECT_EQ(Receive(viewer, CMD_REMOTE_CONTROL_STATUS).wparam, 0u);
   EXPECT_EQ(Receive(viewer, CMD_FILE_TRANSFER_CONTROL).wparam, 0u);
   EXPECT_EQ(Receive(viewer, CMD_CLIPBOARD_SYNC_CONTROL).wparam, 1u);
-  EXPECT_EQ(diary_.Take(), "directions4 watch");
+  EXPECT_EQ(diary_.Take(), "watch directions4");
   EXPECT_FALSE(controller_->IsRemoteControlEnabledForAll());
   Registry::Instance().WriteBool("BlankScreen", true);  // somebody else has hidden it
   Send(viewer, {.type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_BLANK_SCREEN, .lparam = 0});
@@ -396,16 +392,18 @@ TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
   EXPECT_TRUE(Registry::Instance().ReadBool("BlankScreen"));  // it may only watch
   EXPECT_FALSE(Registry::Instance().ReadBool("LockKBMS"));
   // A display that comes back grants nothing.
-  controller_->ForSession(
-      0, [](CEnvironmentMgr& session) { session.UpdateFileTransferStatus(true, true); });
+  controller_->ForSession(0,
+                          [](CEnvironmentMgr& session) { session.UpdateFileTransferStatus(true); });
   EXPECT_FALSE(env->file_transfer_allowed_);
 
   Deliver("refused", 0xFD, "");
   Deliver("refused drag", 0xF7, "");
   EXPECT_TRUE(std::filesystem::is_empty(data_->dir_.path()));
-  controller_->ForSession(0, [](CEnvironmentMgr& session) { session.EnableRemoteControl(true); });
+  SessionPermission permission;
+  permission.SetFromHex("40082");
+  controller_->ApplyPermission(0, permission);
   Deliver("content", 0xFD, "");
-  EXPECT_EQ(diary_.Take(), "control paste:content");
+  EXPECT_EQ(diary_.Take(), "control directions4 paste:content");
   ObjEvent send = {.type = EVENT_SEND_CLIPBOARD};
   session_->PostEvent(&send, false);
   EXPECT_EQ(diary_.Take(), "");
@@ -424,12 +422,24 @@ TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
   EXPECT_TRUE(std::filesystem::is_empty(data_->dir_.path()));
 }
 
+TEST_F(SessionPartsTest, AViewerWhoReadsNothingKeepsNoRight) {
+  Start(AllParts());
+  ToldViewer viewer;
+  ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK);
+  Introduce(viewer);
+  viewer.StopReading();
+  const auto told = std::async([this] { controller_->ApplyPermission(0, {}); });
+  EXPECT_TRUE(Eventually([this] { return diary_.Count("watch") == 1; }));
+  EXPECT_TRUE(viewer.link->IsConnected());
+  controller_->DisconnectAll(DISCONNECT_BY_USER);
+  EXPECT_TRUE(AllGone({&viewer}));
+}
+
 TEST_F(SessionPartsTest, TheBackEndMayAnswerBeforeAllPartsRun) {
   Start(AllParts());
-  script_.meanwhile = [this] {
-    controller_->ForSession(
-        0, [](CEnvironmentMgr& session) { session.UpdateFileTransferStatus(true, false); });
-  };
+  SessionPermission files;
+  files.SetFromHex("1");
+  script_.meanwhile = [&] { controller_->ApplyPermission(0, files); };
   TestViewer viewer;
   ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK);
   constexpr uint32_t kWaiting = 4, kNobodyLoggedIn = 5;
@@ -576,11 +586,9 @@ TEST_F(SessionPartsTest, ViewersComeAndGo) {
   std::thread bystander([&] {
     while (!done) {
       controller_->PostToAll(EVENT_SEND_STATUS);
-      controller_->SendCommandToAll({.type = CMD_HOST_REQUEST});
       controller_->NotifySwitchMonitor();
       controller_->RequestSyncKeyboardLocks();
-      controller_->ForSession(
-          0, [](CEnvironmentMgr& session) { session.UpdateFileTransferStatus(true, true); });
+      controller_->ApplyPermission(0, {});
       std::this_thread::sleep_for(1ms);
     }
   });

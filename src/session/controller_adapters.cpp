@@ -80,44 +80,9 @@ void ControllerSessionLinks::EndSessions(int kind) {
   if (auto controller = controller_.lock()) controller->EndSessions(kind);
 }
 
-namespace {
-
-template <typename... Arguments>
-void Tell(const std::weak_ptr<CControlManager>& weak, int session,
-          void (CEnvironmentMgr::*operation)(Arguments...),
-          std::type_identity_t<Arguments>... arguments) {
-  auto controller = weak.lock();
-  if (!controller) return;
-  controller->ForSession(static_cast<uint32_t>(session), [&](CEnvironmentMgr& environment) {
-    (environment.*operation)(arguments...);
-  });
-}
-
-}  // namespace
-
-void ControllerSessionLinks::UpdateFileTransferStatus(bool enable, int session) {
-  Tell(controller_, session, &CEnvironmentMgr::UpdateFileTransferStatus, enable, false);
-}
-void ControllerSessionLinks::SendClipboardSyncStatus(bool on, int session) {
-  Tell(controller_, session, &CEnvironmentMgr::SendClipboardSyncStatus, on);
-}
-void ControllerSessionLinks::SendPasteKeystrokeControl(bool on, int session) {
-  Tell(controller_, session, &CEnvironmentMgr::SendPasteKeystrokeControl, on);
-}
-void ControllerSessionLinks::EnableRemotePrint(bool on, int session) {
-  Tell(controller_, session, &CEnvironmentMgr::EnableRemotePrint, on);
-}
-void ControllerSessionLinks::EnableRemoteMic(bool on, int session) {
-  Tell(controller_, session, &CEnvironmentMgr::EnableRemoteMic, on);
-}
-void ControllerSessionLinks::EnableRemoteControl(bool on, int session) {
-  Tell(controller_, session, &CEnvironmentMgr::EnableRemoteControl, on);
-}
-void ControllerSessionLinks::SendFileTransferControl(bool up, bool down, int session) {
-  Tell(controller_, session, &CEnvironmentMgr::SendFileTransferControl, up, down);
-}
-void ControllerSessionLinks::SendClipboardSyncControl(bool up, bool down, int session) {
-  Tell(controller_, session, &CEnvironmentMgr::SendClipboardSyncControl, up, down);
+void ControllerSessionLinks::ApplyPermission(const SessionPermission& permission, int session) {
+  if (auto controller = controller_.lock())
+    controller->ApplyPermission(static_cast<uint32_t>(session), permission);
 }
 
 bool ControllerSessionLinks::CanRedirectDevices(uint32_t usb_op) {

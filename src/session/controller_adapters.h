@@ -52,14 +52,7 @@ class ControllerSessionLinks : public SessionLinks {
   void ForceRestart() override;
   void DisconnectAll(int reason) override;
   void EndSessions(int kind) override;
-  void UpdateFileTransferStatus(bool enable, int session) override;
-  void SendClipboardSyncStatus(bool on, int session) override;
-  void SendPasteKeystrokeControl(bool on, int session) override;
-  void EnableRemotePrint(bool on, int session) override;
-  void EnableRemoteMic(bool on, int session) override;
-  void EnableRemoteControl(bool on, int session) override;
-  void SendFileTransferControl(bool up, bool down, int session) override;
-  void SendClipboardSyncControl(bool up, bool down, int session) override;
+  void ApplyPermission(const SessionPermission& permission, int session) override;
   bool CanRedirectDevices(uint32_t usb_op) override;
   void SendDeviceRedirectionStatus(int64_t backend_id) override;
   void SetFileTransferControl(bool up, bool down, int session) override;

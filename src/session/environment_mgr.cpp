@@ -263,10 +263,6 @@ void CEnvironmentMgr::HandleEvent(const ObjEvent* event) {
     case EVENT_FILE_ITEM_DONE:  // files come on channels of their own
       if (event->data) RemoveItem(reinterpret_cast<const char*>(event->data));
       return;
-    case EVENT_SEND_COMMAND:
-      if (ssize_t sent = SendCommand(*command()); sent < 0)
-        LogNetworkError("Send client err", static_cast<int>(sent));
-      return;
     case EVENT_ITEM_RECEIVED:
       if (event->data) OnItemReceived(reinterpret_cast<const char*>(event->data));
       return;

@@ -70,19 +70,15 @@ class CEnvironmentMgr : public CBaseObj {
   void HandleEvent(const ObjEvent* event) override;
   void SwitchMonitorOfChildren();
 
-  // To the viewer of a running session. Those that a permission switches also change what this
-  // host does.
+  // To the viewer of a running session.
   /// Sends 64 bytes; at 0 and less the session ends.
   ssize_t SendCommand(const CommandMsg& command);
-  void SendClipboardSyncStatus(bool on);
-  void SendPasteKeystrokeControl(bool on);
-  void EnableRemoteControl(bool on);
-  void SendFileTransferControl(bool up, bool down);
-  void SendClipboardSyncControl(bool up, bool down);
-  void EnableRemotePrint(bool on);
-  void EnableRemoteMic(bool on);
-  /// `transient`: the permission itself stays, files are just out of reach for a while.
-  void UpdateFileTransferStatus(bool enable, bool transient);
+  /// Gives the viewer these rights and no others, and tells him.
+  void ApplyPermission(const SessionPermission& permission);
+  /// False: files are out of reach for a while, whatever the permission.
+  void UpdateFileTransferStatus(bool enable);
+  /// Takes the viewer's rights away, tells him why and closes his connection.
+  void Dismiss(int reason);
 
   /// A request that came on one of the session's file-transfer channels.
   bool AddRemoteFTCAction(int channel, const std::string& request, const void* data, size_t size);
@@ -126,6 +122,15 @@ class CEnvironmentMgr : public CBaseObj {
   void Reply(const CommandMsg& command, const char* error);
 
   // session_status.cpp
+  void SetRights(const SessionPermission& permission);
+  void EnableRemoteControl(bool on);
+  void EnableRemotePrint(bool on);
+  void EnableRemoteMic(bool on);
+  void SendClipboardSyncStatus(bool on);
+  void SendPasteKeystrokeControl(bool on);
+  void SendRemoteControlStatus(bool on);
+  void SendFileTransferControl(bool up, bool down);
+  void SendClipboardSyncControl(bool up, bool down);
   bool SendState(CommandMsgType type, uint32_t wparam);
   bool SendFileTransferState(FileTransferState state);
   bool HasHiddenFiles() const;

@@ -18,7 +18,6 @@ enum SessionEvent : int32_t {
   EVENT_CLIENT_COMMAND = 18,                        // data: CommandMsg of the viewer
   EVENT_FILE_PACKET = CDataCHReceiver::FILE_REQUEST,
   EVENT_TRANSPORT_CONFIG = E_TRANSPORT_CONFIG,
-  EVENT_SEND_COMMAND = 22,  // data: CommandMsg
   EVENT_ITEM_RECEIVED = CDataCHReceiver::ITEM_ARRIVED,
   EVENT_FILE_ITEM_DONE = CDataCHReceiver::FILE_ITEM_DONE,
   EVENT_MONITOR_SWITCHED = 36,  // by another session

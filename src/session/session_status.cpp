@@ -2,6 +2,7 @@
 #include "capture/screen_mgr.h"
 #include "desktop/active_session_monitor.h"
 #include "session/environment_mgr.h"
+#include "session/farewell.h"
 
 namespace {
 
@@ -15,16 +16,34 @@ bool CEnvironmentMgr::SendState(CommandMsgType type, uint32_t wparam) {
   return SendCommand({.type = type, .wparam = wparam}) == sizeof(CommandMsg);
 }
 
-void CEnvironmentMgr::SendClipboardSyncStatus(bool on) {
-  env_->clipboard_sync_ = on;
-  const bool sent = SendState(CMD_CLIPBOARD_SYNC_STATUS, on);
-  LogInfo(LOG_OBJ, "[{}] Sent clipboard sync status: {}, success: {}", kTag, on, sent);
+void CEnvironmentMgr::SetRights(const SessionPermission& permission) {
+  EnableRemoteControl(permission.Test(PERMIT_REMOTE_CONTROL));
+  EnableRemotePrint(permission.Test(PERMIT_PRINT));
+  EnableRemoteMic(permission.Test(PERMIT_MICROPHONE));
+  env_->clipboard_sync_ = permission.Test(PERMIT_CLIPBOARD);
+  env_->clipboard_upstream_allowed_ = permission.Test(PERMIT_CLIPBOARD_UPSTREAM);
+  env_->clipboard_downstream_allowed_ = permission.Test(PERMIT_CLIPBOARD_DOWNSTREAM);
+  if (transfers_) transfers_->SetTransferControl(SessionTransfers::Allowed(permission));
+  env_->file_transfer_allowed_ = permission.Test(PERMIT_FILE_TRANSFER);  // transfers may begin now
+  if (files_ && !env_->file_transfer_allowed_) files_->SetUser("", false);
 }
 
-void CEnvironmentMgr::SendPasteKeystrokeControl(bool on) {
-  env_->paste_keystroke_ = on;
-  const bool sent = SendState(CMD_PASTE_KEYSTROKE_CONTROL, on);
-  LogInfo(LOG_OBJ, "[{}] Sent paste keystroke control status: {}, success: {}", kTag, on, sent);
+void CEnvironmentMgr::ApplyPermission(const SessionPermission& permission) {
+  SetRights(permission);  // all first: a viewer who reads nothing must not keep any by that
+  UpdateFileTransferStatus(true);
+  SendClipboardSyncStatus(permission.Test(PERMIT_CLIPBOARD));
+  SendPasteKeystrokeControl(permission.Test(PERMIT_PASTE_KEYSTROKES));
+  SendRemoteControlStatus(permission.Test(PERMIT_REMOTE_CONTROL));
+  SendFileTransferControl(permission.Test(PERMIT_FILE_UPSTREAM),
+                          permission.Test(PERMIT_FILE_DOWNSTREAM));
+  SendClipboardSyncControl(permission.Test(PERMIT_CLIPBOARD_UPSTREAM),
+                           permission.Test(PERMIT_CLIPBOARD_DOWNSTREAM));
+}
+
+void CEnvironmentMgr::Dismiss(int reason) {
+  if (!running()) return;
+  SetRights({});
+  if (env_->command_channel_) SayFarewell({client_stream_}, reason);
 }
 
 void CEnvironmentMgr::EnableRemoteControl(bool on) {
@@ -33,24 +52,6 @@ void CEnvironmentMgr::EnableRemoteControl(bool on) {
   if (input_) input_->SetRemoteControlEnabled(on);
   if (auto screen = ScreenMgr::Instance())
     screen->SetRemoteControl(static_cast<int32_t>(handle()), on);
-  const bool sent = SendState(CMD_REMOTE_CONTROL_STATUS, on);
-  LogInfo(LOG_OBJ, "[{}] Sent remote control status: {}, success: {}", kTag, on, sent);
-}
-
-void CEnvironmentMgr::SendFileTransferControl(bool up, bool down) {
-  const bool sent = SendState(CMD_FILE_TRANSFER_CONTROL, DirectionBits(up, down));
-  LogInfo(LOG_OBJ,
-          "[{}] Sent file transfer control enable upstream: {}, downstream: {}, success: {}", kTag,
-          up, down, sent);
-}
-
-void CEnvironmentMgr::SendClipboardSyncControl(bool up, bool down) {
-  env_->clipboard_upstream_allowed_ = up;
-  env_->clipboard_downstream_allowed_ = down;
-  const bool sent = SendState(CMD_CLIPBOARD_SYNC_CONTROL, DirectionBits(up, down));
-  LogInfo(LOG_OBJ,
-          "[{}] Sent clipboard sync control enable upstream: {}, downstream: {}, success: {}", kTag,
-          up, down, sent);
 }
 
 void CEnvironmentMgr::EnableRemotePrint(bool on) {
@@ -65,13 +66,37 @@ void CEnvironmentMgr::EnableRemoteMic(bool on) {
   if (media_) media_->EnableRemoteMic(on);
 }
 
-void CEnvironmentMgr::UpdateFileTransferStatus(bool enable, bool transient) {
+void CEnvironmentMgr::SendClipboardSyncStatus(bool on) {
+  const bool sent = SendState(CMD_CLIPBOARD_SYNC_STATUS, on);
+  LogInfo(LOG_OBJ, "[{}] Sent clipboard sync status: {}, success: {}", kTag, on, sent);
+}
+
+void CEnvironmentMgr::SendPasteKeystrokeControl(bool on) {
+  const bool sent = SendState(CMD_PASTE_KEYSTROKE_CONTROL, on);
+  LogInfo(LOG_OBJ, "[{}] Sent paste keystroke control status: {}, success: {}", kTag, on, sent);
+}
+
+void CEnvironmentMgr::SendRemoteControlStatus(bool on) {
+  const bool sent = SendState(CMD_REMOTE_CONTROL_STATUS, on);
+  LogInfo(LOG_OBJ, "[{}] Sent remote control status: {}, success: {}", kTag, on, sent);
+}
+
+void CEnvironmentMgr::SendFileTransferControl(bool up, bool down) {
+  const bool sent = SendState(CMD_FILE_TRANSFER_CONTROL, DirectionBits(up, down));
+  LogInfo(LOG_OBJ,
+          "[{}] Sent file transfer control enable upstream: {}, downstream: {}, success: {}", kTag,
+          up, down, sent);
+}
+
+void CEnvironmentMgr::SendClipboardSyncControl(bool up, bool down) {
+  const bool sent = SendState(CMD_CLIPBOARD_SYNC_CONTROL, DirectionBits(up, down));
+  LogInfo(LOG_OBJ,
+          "[{}] Sent clipboard sync control enable upstream: {}, downstream: {}, success: {}", kTag,
+          up, down, sent);
+}
+
+void CEnvironmentMgr::UpdateFileTransferStatus(bool enable) {
   std::lock_guard lock(file_status_mutex_);
-  if (!transient) {
-    if (transfers_)
-      transfers_->SetTransferControl(SessionTransfers::Allowed(session()->permission()));
-    env_->file_transfer_allowed_ = enable;  // last: from now on transfers may begin
-  }
   FileTransferState state = DISABLE;
   std::string user;
   if (files_ && enable && env_->file_transfer_allowed_) {

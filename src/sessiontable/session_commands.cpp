@@ -43,6 +43,13 @@ std::optional<std::string> PermissionText(const Json& commands) {
   return fmt::format("{:x}", bits);
 }
 
+/// The kinds of devices that the viewer may lend, as redirection modes.
+int LentDevices(const SessionPermission& permission) {
+  return (permission.Test(PERMIT_HID_REDIRECTION) ? kRedirectHid : 0) |
+         (permission.Test(PERMIT_PRINTER_REDIRECTION) ? kRedirectPrinters : 0) |
+         (permission.Test(PERMIT_CARD_READER_REDIRECTION) ? kRedirectCardReaders : 0);
+}
+
 }  // namespace
 
 bool Session::HandleCommands(const Json& answer) {
@@ -101,22 +108,8 @@ bool Session::ApplyPermission(const Json& answer) {
 }
 
 void Session::ApplyToRemoteSession(const SessionPermission& permission) {
-  const auto allowed = [&permission](size_t bit) { return permission.Test(bit); };
-  const int session = static_cast<int>(handle_);
-  links_->UpdateFileTransferStatus(allowed(PERMIT_FILE_TRANSFER), session);
-  links_->SendClipboardSyncStatus(allowed(PERMIT_CLIPBOARD), session);
-  links_->SendPasteKeystrokeControl(allowed(PERMIT_PASTE_KEYSTROKES), session);
-  links_->EnableRemotePrint(allowed(PERMIT_PRINT), session);
-  links_->EnableRemoteMic(allowed(PERMIT_MICROPHONE), session);
-  links_->EnableRemoteControl(allowed(PERMIT_REMOTE_CONTROL), session);
-  links_->SendFileTransferControl(allowed(PERMIT_FILE_UPSTREAM), allowed(PERMIT_FILE_DOWNSTREAM),
-                                  session);
-  links_->SendClipboardSyncControl(allowed(PERMIT_CLIPBOARD_UPSTREAM),
-                                   allowed(PERMIT_CLIPBOARD_DOWNSTREAM), session);
-
-  int mode = (allowed(PERMIT_HID_REDIRECTION) ? kRedirectHid : 0) |
-             (allowed(PERMIT_PRINTER_REDIRECTION) ? kRedirectPrinters : 0) |
-             (allowed(PERMIT_CARD_READER_REDIRECTION) ? kRedirectCardReaders : 0);
+  links_->ApplyPermission(permission, static_cast<int>(handle_));
+  int mode = LentDevices(permission);
   if (mode == 0) {
     mode = kRedirectNothing;
   } else if (!links_->CanRedirectDevices(viewer().usb_op)) {
@@ -125,7 +118,10 @@ void Session::ApplyToRemoteSession(const SessionPermission& permission) {
   if (redirection_mode_.exchange(mode) != mode) links_->SendDeviceRedirectionStatus(id());
 }
 
-bool Session::MayLendDevices() const { return redirection_mode_ > kRedirectNothing; }
+bool Session::MayLendDevices() const {
+  // The mode changes only when the viewer was told of all else.
+  return redirection_mode_ > kRedirectNothing && LentDevices(permission()) != 0;
+}
 
 void Session::ApplyToFileSession() {
   if (pool_->stopped()) return;

@@ -5,6 +5,7 @@
 
 #include "backend/machine_states.h"
 #include "base/json.h"
+#include "sessiontable/session_permission.h"
 
 /// One report of a session to the back end. Zeros and empty texts from `item` on are not sent.
 struct SessionReport {
@@ -56,14 +57,8 @@ class SessionLinks {
   /// The time allowed for a session is over, which ends all of its kind. 1: remote sessions,
   /// 2: chats, 3: file sessions.
   virtual void EndSessions(int /*kind*/) {}
-  virtual void UpdateFileTransferStatus(bool /*enable*/, int /*session*/) {}
-  virtual void SendClipboardSyncStatus(bool /*on*/, int /*session*/) {}
-  virtual void SendPasteKeystrokeControl(bool /*on*/, int /*session*/) {}
-  virtual void EnableRemotePrint(bool /*on*/, int /*session*/) {}
-  virtual void EnableRemoteMic(bool /*on*/, int /*session*/) {}
-  virtual void EnableRemoteControl(bool /*on*/, int /*session*/) {}
-  virtual void SendFileTransferControl(bool /*up*/, bool /*down*/, int /*session*/) {}
-  virtual void SendClipboardSyncControl(bool /*up*/, bool /*down*/, int /*session*/) {}
+  /// What a remote session may do from now on. Waits until its viewer was told.
+  virtual void ApplyPermission(const SessionPermission&, int /*session*/) {}
   virtual bool CanRedirectDevices(uint32_t /*usb_op*/) { return false; }
   virtual void SendDeviceRedirectionStatus(int64_t /*backend_id*/) {}
 

@@ -32,9 +32,14 @@ class Backend : public SessionLinks {
   void ForceRestart() override { Note("restart"); }
   void DisconnectAll(int reason) override { Note("disconnect " + std::to_string(reason)); }
   void EndSessions(int kind) override { Note("end " + std::to_string(kind)); }
-  void UpdateFileTransferStatus(bool on, int) override { Note("file " + std::to_string(on)); }
-  void SendClipboardSyncStatus(bool on, int) override { Note("clipboard " + std::to_string(on)); }
-  void EnableRemoteControl(bool on, int) override { Note("control " + std::to_string(on)); }
+  void ApplyPermission(const SessionPermission& permission, int) override {
+    const auto note = [&](const char* right, size_t bit) {
+      Note(right + std::to_string(permission.Test(bit)));
+    };
+    note("file ", PERMIT_FILE_TRANSFER);
+    note("clipboard ", PERMIT_CLIPBOARD);
+    note("control ", PERMIT_REMOTE_CONTROL);
+  }
   bool CanRedirectDevices(uint32_t usb_op) override { return usb_op == 2; }
   void SendDeviceRedirectionStatus(int64_t) override { Note("redirection"); }
   void SetFileTransferControl(bool up, bool down, int) override {

@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 
@@ -12,9 +13,12 @@
 /// peer-to-peer tunnel. Tests put one in memory in their place.
 ///
 /// Any thread may call any operation. Results are byte counts, -1 for a closed transport or
-/// a refused payload.
+/// a refused payload. A peer that does not take what is sent to it holds nobody up for longer than
+/// kSendLimit: the transport is closed then.
 class TlvLink {
  public:
+  static constexpr std::chrono::seconds kSendLimit{15};
+
   virtual ~TlvLink() = default;
 
   virtual bool IsConnected() const = 0;

@@ -33,10 +33,8 @@ inline const Json kShortInterval = {{"result", 20200},
 
 /// Keeps the back end's orders for the sessions, in their order.
 struct Sessions : ViewerSessions {
-  void DropViewers(DisconnectReason) override {}
   void DisconnectAll(int reason) override { orders += fmt::format("disconnect {};", reason); }
   void DisconnectSessions(const std::vector<int64_t>& ids, int) override { disconnected = ids; }
-  bool StopEnvMgr(uint32_t) override { return false; }
   bool IsRemoteControlEnabledForAll() const override { return true; }
   void UploadLogs() override { orders += "upload;"; }
   void Redeploy(const std::string& code, bool reset, int64_t team) override {

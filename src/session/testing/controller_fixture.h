@@ -54,6 +54,8 @@ struct ToldViewer : TestViewer {
     stream = std::make_shared<socket_stream_virtual>(TLV_ZEPAMSG, link_, true);
   }
   int reason() const { return link_->reason; }
+  /// From now on whoever sends waits until the link is closed.
+  void StopReading() { link_->reads = false; }
 
  private:
   struct Link : TlvLink {
@@ -64,6 +66,7 @@ struct ToldViewer : TestViewer {
       CommandMsg command;
       if (tag == TLV_CMD_S2C && size == sizeof command) std::memcpy(&command, data, size);
       if (command.type == CMD_DISCONNECT) reason = static_cast<int>(command.wparam);
+      while (!reads && IsConnected()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
       return wire->SendTlvData(tag, data, size);
     }
     ssize_t recv_tlv(TLV_TAG tag, void* buffer, size_t size, int timeout) override {
@@ -76,6 +79,7 @@ struct ToldViewer : TestViewer {
 
     const std::shared_ptr<TlvLink> wire;
     std::atomic<int> reason = -1;
+    std::atomic<bool> reads = true;
   };
   std::shared_ptr<Link> link_;
 };
