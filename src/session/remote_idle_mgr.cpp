@@ -30,13 +30,13 @@ void RemoteIdleMgr::AddSession(uint32_t session, std::shared_ptr<SessionDataChan
   if (viewers_.empty()) {
     limit_ = ReadLimit();
     LogInfo(LOG_QMF, "[{}] Idle timeout is {} minute(s)", kTag, limit_.count());
-    start_ = now_();
     std::fill(std::begin(last_activity_), std::end(last_activity_), SessionPart::kNever);
     settings_connection_ = Registry::Instance().Changed().connect([weak = weak_from_this()] {
       if (auto live = weak.lock()) live->OnSettingsChanged();
     });
   }
   viewers_[session] = {std::move(data), std::move(input)};
+  start_ = now_();
   ArmTimer();
 }
 

@@ -13,8 +13,8 @@
 #include "session/session_parts.h"
 
 /// Ends all remote sessions when no viewer has done anything for "IdleSessionTimeout" minutes
-/// (0: never). Input, received items and running file transfers count, those of any session; but
-/// not a transfer that its viewer has left unfinished.
+/// (0: never). Input, received items, running file transfers and the coming of a viewer count,
+/// those of any session; but not a transfer that its viewer has left unfinished.
 ///
 /// It looks once a minute while there are sessions. One object serves the whole service; any
 /// thread may use it.
@@ -61,7 +61,7 @@ class RemoteIdleMgr : public std::enable_shared_from_this<RemoteIdleMgr> {
   Timer timer_;
   std::chrono::minutes limit_{0};
   std::map<uint32_t, Viewer> viewers_;
-  Time start_;  // since when there have been viewers
+  Time start_;  // when the last viewer came
   Time last_activity_[SOURCE_COUNT];
   boost::signals2::scoped_connection settings_connection_;
 };

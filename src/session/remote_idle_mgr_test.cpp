@@ -45,6 +45,9 @@ TEST_F(RemoteIdleMgrTest, EndsSessionsOnceNobodyIsActive) {
   idle_->MarkFileTransfer(2, false);
   now_ += 4min;
   EXPECT_TRUE(idle_->Check());
+  idle_->AddSession(3, nullptr, nullptr);
+  now_ += 4min;
+  EXPECT_TRUE(idle_->Check());
   EXPECT_EQ(ended_, 0);
   now_ += 1min;
   EXPECT_FALSE(idle_->Check());
