@@ -22,7 +22,8 @@ constexpr char kTokenAlphabet[] = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghi
 constexpr size_t kTokenLength = 20;
 
 constexpr auto kNoticePeriod = 9s;
-constexpr auto kGrace = 2s;  // for the answer to arrive after the dialog has closed
+constexpr auto kGrace = 2s;       // for the answer to arrive after the dialog has closed
+constexpr auto kLateAnswer = 1s;  // may cross the order to close the dialog
 constexpr auto kGuiStart = 5s;
 constexpr auto kOtherDialogs = 64s;       // two of the longest
 constexpr auto kConnectionCheck = 250ms;  // so that a lost viewer frees the dialog soon
@@ -61,8 +62,9 @@ std::string PermissionTokens::Generate() {
 
 bool PermissionTokens::Has(const std::string& token) {
   std::lock_guard lock(mutex_);
-  std::erase_if(tokens_,
-                [now = now_()](const auto& entry) { return now - entry.second > kTokenLife; });
+  std::erase_if(tokens_, [now = now_()](const auto& entry) {
+    return now - entry.second > kTokenLife || now < entry.second;  // the clock was set back
+  });
   return tokens_.contains(token);
 }
 
@@ -139,6 +141,8 @@ int PermissionRequest::Ask(const StreamPtr& stream, bool allow_on_expiry, std::c
   });
   if (end == Wait::ViewerGone) {
     g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_GUI_CLOSE_PERMISSION_REQUEST);
+    std::unique_lock lock(mutex_);  // a late answer must not count for the next viewer
+    changed_.wait_for(lock, kLateAnswer, [this] { return answer_ != 0; });
     return AUTH_PERMISSION_REFUSED;
   }
   switch (answer) {

@@ -14,10 +14,11 @@
 /// Why nobody can answer at that desktop, "on greeter, locked"; empty when somebody can.
 std::string ReasonOfAbsence(const Systemd::Session& desktop);
 
-/// Spare a viewer the question to the desktop user for 24 hours after he accepted it.
+/// Spare a viewer the question to the desktop user for 24 hours after he accepted it, also when the
+/// computer sleeps meanwhile.
 class PermissionTokens {
  public:
-  using Clock = std::chrono::steady_clock;
+  using Clock = std::chrono::system_clock;
   explicit PermissionTokens(std::function<Clock::time_point()> now = Clock::now)
       : now_(std::move(now)) {}
 

@@ -115,7 +115,9 @@ TEST_F(PermissionRequestTest, ALostViewerFreesTheDialogForTheNext) {
       [&] { EXPECT_EQ(permission_.Request(next.stream, 2, true, *session_), AUTH_OK); });
   lost.link->Close();
   EXPECT_EQ(gui_.Receive().type, 25);
+  const auto closed = std::chrono::steady_clock::now();
   EXPECT_EQ(gui_.Receive().type, 24);
+  EXPECT_GE(std::chrono::steady_clock::now() - closed, 900ms) << "the first may yet be answered";
   permission_.SetResponse(-3);
   first.join();
   second.join();
@@ -134,6 +136,9 @@ TEST(PermissionTokens, LastADay) {
   EXPECT_TRUE(tokens.Has(token));
   now += 1s;
   EXPECT_FALSE(tokens.Has(token));
+  const std::string next = tokens.Generate();
+  now -= 1h;
+  EXPECT_FALSE(tokens.Has(next));
 }
 
 }  // namespace

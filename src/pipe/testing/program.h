@@ -49,7 +49,8 @@ class TestProgram {
     message.type = static_cast<int>(reader.U32Le());
     message.cmd_id = static_cast<int>(reader.U32Le());
     message.text.resize(reader.U32Le());
-    recv(socket_.get(), message.text.data(), message.text.size(), MSG_WAITALL);
+    if (!message.text.empty())  // or it would wait for the next message
+      recv(socket_.get(), message.text.data(), message.text.size(), MSG_WAITALL);
     return message;
   }
   /// The same, past all of other types.
