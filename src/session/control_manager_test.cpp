@@ -556,13 +556,16 @@ TEST_F(ControllerTest, EndsWhatTheBackEndNames) {
 TEST_F(ControllerTest, AViewerWhoComesBackNeedsNoFurtherPlace) {
   SessionMgr::Instance().remote_limit_ = 1;
   Start();
-  TestViewer before, back, other;
+  TestViewer lost_at_once, lost_later, back, other;
   const std::string json = R"({"qlid":"ann@b.c","uuid":"V1"})";
-  ASSERT_EQ(Open(before, {.json = json}), AUTH_OK);
-  Introduce(before, "V1");
+  ASSERT_EQ(Open(lost_at_once, {.json = json}), AUTH_OK);
+  ASSERT_EQ(Open(lost_later, {.json = json}), AUTH_OK);
+  EXPECT_TRUE(AllGone({&lost_at_once}));
+  Introduce(lost_later, "V1");
   EXPECT_EQ(Open(other, {.json = R"({"qlid":"ann@b.c","uuid":"v2"})"}), AUTH_LIMIT);
-  ASSERT_EQ(Open(back, {.json = json}), AUTH_OK);
-  EXPECT_TRUE(AllGone({&before}));
+  const std::string several = R"({"qlid":"ann@b.c","uuid":"V1","multiVideoStream":true})";
+  ASSERT_EQ(Open(back, {.json = several}), AUTH_OK);
+  EXPECT_TRUE(AllGone({&lost_later}));
   EXPECT_TRUE(back.link->IsConnected());
 }
 

@@ -21,7 +21,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr char kTag[] = "Control";
-constexpr auto kOlderSessionEnds = 1s;
+constexpr auto kOlderSessionEnds = 5s;
 constexpr size_t kSessionKeyLength = 20;
 constexpr char kBase64Alphabet[] =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
@@ -50,6 +50,11 @@ void CompleteNames(bool rmm, ViewerInfo* viewer) {
 
 int RefuseForLimit() {
   LogError(LOG_QMF, "[{}] MachDoAuth(): Remote session limit reached!", kTag);
+  return AUTH_LIMIT;
+}
+
+int RefuseForVideoMode() {
+  LogError(LOG_QMF, "[{}] MultiVideoStream does not match!", kTag);
   return AUTH_LIMIT;
 }
 
@@ -155,18 +160,17 @@ int RemoteAdmission::Decide(const StreamPtr& stream, RemoteRequest& request, Rem
 
   CompleteNames(rmm, &viewer);
   SessionMgr& table = SessionMgr::Instance();
-  if (table.RemoteLimitReached().first && !table.FindSessionByAccount(viewer.qlid, viewer.uuid))
-    return RefuseForLimit();
+  // A viewer may come back while this host still takes his lost connection for a session.
+  const bool returns = table.FindSessionByAccount(viewer.qlid, viewer.uuid) != nullptr;
+  if (table.RemoteLimitReached().first && !returns) return RefuseForLimit();
 
   auto screen = ScreenLease::Take(pool_, viewer.multi_video_stream, on_screen_lost_);
   if (!screen) {
     ack->json = ScreenErrorJson();
     return AUTH_REFUSED;
   }
-  if (viewer.multi_video_stream && !screen->multi_video_stream()) {
-    LogError(LOG_QMF, "[{}] MultiVideoStream does not match!", kTag);
-    return AUTH_LIMIT;
-  }
+  const auto fits = [&] { return !viewer.multi_video_stream || screen->multi_video_stream(); };
+  if (!fits() && !returns) return RefuseForVideoMode();
 
   auto session = table.CreateSession(static_cast<int>(stream->connection_type()), Category(rmm), 0,
                                      "Remote" + RandomString(kSessionKeyLength, kBase64Alphabet),
@@ -174,11 +178,18 @@ int RemoteAdmission::Decide(const StreamPtr& stream, RemoteRequest& request, Rem
   session->UpdateViewer([&viewer](ViewerInfo& info) { info = viewer; });
   session->set_start_token(links_->ServiceToken());
   result = Settle(stream, request, session);
+  if (result == AUTH_OK && !fits()) {  // unless the screen was set up for the older session only
+    screen.reset();
+    screen = ScreenLease::Take(pool_, true, on_screen_lost_);
+    if (!screen || !fits()) result = RefuseForVideoMode();
+  }
   if (result != AUTH_OK) {
     table.DeleteSession(session->handle());
     return result;
   }
 
+  if (auto manager = ScreenMgr::Instance()) manager->Start();
+  ShareEncoderProfile(viewer.encoder_profile);
   admitted->env = MakeEnvData(stream, request, session, screen->Shared());
   admitted->screen = std::move(screen);
   ack->width = static_cast<uint16_t>(admitted->env->current_size_.width);
@@ -230,17 +241,17 @@ int RemoteAdmission::Settle(const StreamPtr& stream, const RemoteRequest& reques
   StoreHideBubble("HideBubbleRemoteSession", viewer.hide_bubble);
   const int result = AskUser(stream, *session);
   if (result != AUTH_OK) return result;
-  // A viewer may come back while this host still takes his lost connection for a session.
   SessionMgr& table = SessionMgr::Instance();
   const auto older = table.FindSessionByAccount(viewer.qlid, viewer.uuid);
   if (!table.AdmitRemoteSession(*session, older.get())) return RefuseForLimit();
   LogInfo(LOG_QMF, "[{}] OK, client ({}) {} can connect to AV server", kTag, viewer.display_name,
           viewer.type);
   if (session->IsRmmRemoteSession()) sessions_.UpdateRmmSessionPwdTtl();
-  if (auto screen = ScreenMgr::Instance()) screen->Start();
-  if (older && sessions_.StopEnvMgr(older->handle()))
-    std::this_thread::sleep_for(kOlderSessionEnds);
-  ShareEncoderProfile(viewer.encoder_profile);
+  if (!older) return AUTH_OK;
+  sessions_.StopEnvMgr(older->handle());
+  const auto deadline = std::chrono::steady_clock::now() + kOlderSessionEnds;
+  while (older->admitted() && std::chrono::steady_clock::now() < deadline)
+    std::this_thread::sleep_for(10ms);
   return AUTH_OK;
 }
 

@@ -68,7 +68,7 @@ class RemoteAdmission {
   /// Sets `rmm` when it was the RMM session's secret that the viewer proved to know.
   int CheckCredentials(const RemoteRequest& request, bool* rmm);
   int CheckCredential(const RemoteRequest& request, bool rmm);
-  /// Asks the desktop user and completes the admission of a proven viewer.
+  /// Asks the desktop user and gives a proven viewer his place, maybe that of his older session.
   int Settle(const StreamPtr& stream, const RemoteRequest& request,
              const std::shared_ptr<Session>& session);
   int AskUser(const StreamPtr& stream, Session& session);

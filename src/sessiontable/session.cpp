@@ -147,13 +147,15 @@ void Session::PostRemotePrintLog(PrintLogRecord record) {
 void Session::SetStarted(bool started) {
   {
     std::lock_guard lock(mutex_);
-    if (!started) over_ = true;
+    if (!started) {
+      over_ = true;
+      admitted_ = false;
+    }
     if (started_ == started || (started && over_)) return;
     started_ = started;
     if (started) {
       if (viewer_.type == kUnknownViewer) viewer_.type = kUnknownViewerReported;
     } else {
-      admitted_ = false;
       ended_ = Clock::now();
       report_timer_.Cancel();
       max_duration_timer_.Cancel();

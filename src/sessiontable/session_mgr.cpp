@@ -83,11 +83,14 @@ std::shared_ptr<Session> SessionMgr::FindSessionById(int64_t id) const {
 std::shared_ptr<Session> SessionMgr::FindSessionByAccount(const std::string& qlid,
                                                           const std::string& uuid) const {
   if (qlid.empty() || uuid.empty()) return nullptr;
-  return Find([&](const Session& session) {
-    if (session.id() <= 0 || !session.started() || !session.IsRemoteSession()) return false;
-    const ViewerInfo viewer = session.viewer();
-    return viewer.qlid == qlid && viewer.uuid == uuid;
-  });
+  std::shared_ptr<Session> newest;
+  for (const auto& session : Sessions()) {
+    const ViewerInfo viewer = session->viewer();
+    if (session->admitted() && session->IsRemoteSession() && viewer.qlid == qlid &&
+        viewer.uuid == uuid)
+      newest = session;
+  }
+  return newest;
 }
 
 bool SessionMgr::SetSessionId(uint32_t handle, int64_t id) {

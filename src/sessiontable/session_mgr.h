@@ -42,7 +42,8 @@ class SessionMgr {
 
   std::shared_ptr<Session> GetSession(uint32_t handle) const;
   std::shared_ptr<Session> FindSessionById(int64_t id) const;
-  /// The running remote session of that account and device, if the back end gave it an id.
+  /// The newest remote session that was admitted for that account and device, until it has ended
+  /// here; whether the back end knows of it does not matter.
   std::shared_ptr<Session> FindSessionByAccount(const std::string& qlid,
                                                 const std::string& uuid) const;
   bool SetSessionId(uint32_t handle, int64_t id);

@@ -273,13 +273,13 @@ TEST_F(SessionTest, FindsAndCounts) {
   EXPECT_NE(first->handle(), second->handle());
   EXPECT_TRUE(table_.RemoteLimitReached().first);
   EXPECT_EQ(table_.CountActiveSessions(), 0u);
+  first->UpdateViewer([](ViewerInfo& viewer) { viewer.qlid = viewer.uuid = "x"; });
+  EXPECT_EQ(table_.FindSessionByAccount("x", "x"), first);
   first->SetStarted(true);
   EXPECT_EQ(table_.CountActiveSessions(), 1u);
   EXPECT_EQ(table_.FindSessionById(4711), first);
   EXPECT_EQ(table_.FindSessionById(0), nullptr);  // the id of the second
   EXPECT_EQ(table_.FindSessionByAccount("", ""), nullptr);
-  first->UpdateViewer([](ViewerInfo& viewer) { viewer.qlid = viewer.uuid = "x"; });
-  EXPECT_EQ(table_.FindSessionByAccount("x", "x"), first);
   table_.DeleteSessionById(4711);
   table_.DeleteSession(second->handle());
   EXPECT_EQ(table_.GetSession(first->handle()), nullptr);
