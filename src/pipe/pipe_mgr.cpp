@@ -2,7 +2,6 @@
 
 #include <poll.h>
 #include <sys/eventfd.h>
-#include <sys/socket.h>
 
 #include <cerrno>
 #include <chrono>
@@ -32,10 +31,10 @@ const char* PipeName(PIPE_TYPE type) {
   return "";
 }
 
-PipeMgr::PipeMgr(PIPE_TYPE type, UniqueFd socket, uint32_t peer_uid, Handler handler)
+PipeMgr::PipeMgr(PIPE_TYPE type, UniqueFd socket, const ucred& peer, Handler handler)
     : type_(type),
       name_(PipeName(type)),
-      peer_uid_(peer_uid),
+      peer_(peer),
       handler_(std::move(handler)),
       wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
       socket_(std::move(socket)) {}

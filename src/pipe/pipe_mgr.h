@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/socket.h>
+
 #include <atomic>
 #include <functional>
 #include <mutex>
@@ -22,7 +24,8 @@ class PipeMgr : public CBaseThread {
   using Handler =
       std::function<void(PIPE_TYPE pipe, int type, int cmd_id, const char* data, size_t size)>;
 
-  PipeMgr(PIPE_TYPE type, UniqueFd socket, uint32_t peer_uid, Handler handler);
+  /// `peer`: who connected, as the kernel says.
+  PipeMgr(PIPE_TYPE type, UniqueFd socket, const ucred& peer, Handler handler);
   ~PipeMgr() override;
 
   /// Ends the reading and waits for a message being handled, unless that handler is the
@@ -43,7 +46,7 @@ class PipeMgr : public CBaseThread {
   /// Whether the program is there to talk to.
   bool running() const { return CBaseThread::running() && !stop_requested() && !away_; }
   const std::string& name() const { return name_; }
-  uint32_t peer_uid() const { return peer_uid_; }
+  const ucred& peer() const { return peer_; }
 
  private:
   static inline std::atomic<bool> left_behind_ = false;
@@ -55,7 +58,7 @@ class PipeMgr : public CBaseThread {
 
   const PIPE_TYPE type_;
   const std::string name_;
-  const uint32_t peer_uid_;
+  const ucred peer_;
   const Handler handler_;
   std::atomic<bool> away_ = false;
   const UniqueFd wake_;    // readable once Stop was called

@@ -24,7 +24,7 @@ struct SocketPair {
 };
 
 std::shared_ptr<PipeMgr> StartPipe(UniqueFd socket, PipeMgr::Handler handler) {
-  auto pipe = std::make_shared<PipeMgr>(PIPE_GUI, std::move(socket), 0, std::move(handler));
+  auto pipe = std::make_shared<PipeMgr>(PIPE_GUI, std::move(socket), ucred{}, std::move(handler));
   pipe->Init(0);
   EXPECT_EQ(pipe->Start(), 0);
   return pipe;

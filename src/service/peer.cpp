@@ -1,6 +1,5 @@
 #include "service/peer.h"
 
-#include <sys/socket.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -9,21 +8,26 @@
 #include <vector>
 
 #include "base/paths.h"
+#include "base/process.h"
+#include "base/user_rights.h"
 #include "desktop/active_session_monitor.h"
 
 namespace {
 
-bool IsInConfigGroup(const UniqueFd& socket, gid_t main_group) {
+bool HasConfigGroup(const std::vector<gid_t>& groups) {
   struct stat config = {};
-  if (stat((GetExeDir() + "/config/global.conf").c_str(), &config) != 0) return false;
-  if (main_group == config.st_gid) return true;
+  return stat((GetExeDir() + "/config/global.conf").c_str(), &config) == 0 &&
+         std::find(groups.begin(), groups.end(), config.st_gid) != groups.end();
+}
+
+std::vector<gid_t> GroupsOf(const UniqueFd& socket, gid_t main_group) {
   socklen_t size = 0;
   getsockopt(socket.get(), SOL_SOCKET, SO_PEERGROUPS, nullptr, &size);  // tells the size
   std::vector<gid_t> groups(size / sizeof(gid_t));
-  if (groups.empty() ||
-      getsockopt(socket.get(), SOL_SOCKET, SO_PEERGROUPS, groups.data(), &size) != 0)
-    return false;
-  return std::find(groups.begin(), groups.end(), config.st_gid) != groups.end();
+  if (getsockopt(socket.get(), SOL_SOCKET, SO_PEERGROUPS, groups.data(), &size) != 0)
+    groups.clear();
+  groups.push_back(main_group);
+  return groups;
 }
 
 }  // namespace
@@ -38,11 +42,19 @@ bool IsDesktopUser(uid_t uid) {
 }
 
 Peer::Peer(const UniqueFd& socket) {
-  ucred credentials{};
-  socklen_t size = sizeof(credentials);
-  if (getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &credentials, &size) != 0) return;
-  uid = credentials.uid;
-  is_service_user = uid == geteuid();
-  is_desktop_user = IsDesktopUser(uid);
-  is_administrator = is_desktop_user || IsInConfigGroup(socket, credentials.gid);
+  socklen_t size = sizeof process;
+  if (getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &process, &size) != 0) return;
+  is_service_user = process.uid == geteuid();
+  is_desktop_user = IsDesktopUser(process.uid);
+  is_administrator = is_desktop_user || HasConfigGroup(GroupsOf(socket, process.gid));
+}
+
+bool MayConfigure(const ucred& process) {
+  if (process.uid == 0 || process.uid == geteuid()) return true;
+  const auto account = UserAccount::Find(process.uid);
+  if (account && HasConfigGroup(account->groups)) return true;
+  // With the user's id, so that no other process that gets the number answers for him.
+  const std::string subject = fmt::format("{},0,{}", process.pid, process.uid);
+  return SystemFull("pkcheck", {"--action-id", "com.quillmere.streamer.config", "--process",
+                                subject, "--allow-user-interaction"}) == 0;
 }

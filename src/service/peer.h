@@ -1,6 +1,6 @@
 #pragma once
 
-#include <sys/types.h>
+#include <sys/socket.h>
 
 #include "base/unique_fd.h"
 
@@ -8,7 +8,7 @@
 struct Peer {
   explicit Peer(const UniqueFd& socket);
 
-  uid_t uid = -1;
+  ucred process{.pid = 0, .uid = static_cast<uid_t>(-1), .gid = static_cast<gid_t>(-1)};
   /// The same as this process. So runs the agent, which gets tokens and keys.
   bool is_service_user = false;
   /// Root or the user of the active session; in the on-demand edition who runs it. Such a
@@ -19,3 +19,8 @@ struct Peer {
 };
 
 bool IsDesktopUser(uid_t uid);
+
+/// Whether that program may change what the whole computer belongs to: root's, that of a member of
+/// the configuration file's group, or one that polkit authorises. For the last its user may have to
+/// type a password, which this waits for.
+bool MayConfigure(const ucred& process);

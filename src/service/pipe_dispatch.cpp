@@ -16,12 +16,18 @@
 #include "dbus/service.h"
 #include "pipe/pipe_table.h"
 #include "presence/be_mach.h"
+#include "service/peer.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 
 constexpr char kTag[] = "Core";
+constexpr int kEnrolmentRefused = 2;  // see VerifyDeployCode
+
+bool IsBusy(const std::future<void>& task) {
+  return task.valid() && task.wait_for(0s) != std::future_status::ready;
+}
 
 /// The parts of a payload that are separated by zero bytes.
 class Texts {
@@ -77,7 +83,7 @@ void PipeDispatch::OnGui(int type, int cmd_id, const char* data, size_t size) {
       LogInfo(LOG_QMF, "[{}] Uploading log from UI", kTag);
       return parts_.controller->log_upload().UploadLogs(LogUpload::FOR_USER);
     case QMFEAT_NOTIFY_BE_SERVER_VERIFY_DCODE:
-      if (data) parts_.controller->VerifyCode(data);
+      if (data) Enrol(data);
       return;
     case GUI_NOTIFY_QMFEAT_BLANK_SCREEN_CHANGED:
       if (auto screen = ScreenMgr::Instance()) screen->OnBlankScreenTimer();
@@ -136,8 +142,8 @@ void PipeDispatch::Login() {
 
 void PipeDispatch::ApplySettings() {
   LogInfo(LOG_QMF, "[{}] QMFEAT_NOTIFY_BE_SERVER_UPDATE_SETTING", kTag);
-  std::lock_guard lock(settings_mutex_);
-  if (settings_task_.valid() && settings_task_.wait_for(0s) != std::future_status::ready) return;
+  std::lock_guard lock(task_mutex_);
+  if (IsBusy(settings_task_)) return;
   settings_task_ = std::async(std::launch::async, [this] {
     SetThreadName("ApplySettings");
     while (!g_QuitRequested) {
@@ -145,6 +151,21 @@ void PipeDispatch::ApplySettings() {
         return parts_.backend->Signal(PROSIG_SYS2BE_INITHB_UPDATE);
       std::this_thread::sleep_for(100ms);
     }
+  });
+}
+
+void PipeDispatch::Enrol(std::string code) {
+  const auto program = g_PipeMgrs.Get(PIPE_GUI);
+  std::lock_guard lock(task_mutex_);
+  if (!program || IsBusy(enrolment_)) return;
+  // The orders of a team run as root, and this program may be anybody's who sits here.
+  enrolment_ = std::async(std::launch::async, [this, peer = program->peer(), code] {
+    SetThreadName("Enrol");
+    interrupt_.Adopt();
+    if (MayConfigure(peer)) return parts_.controller->VerifyCode(code);
+    LogWarning(LOG_QMF, "[{}] User {} may not enrol this computer", kTag, peer.uid);
+    g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_DCODE_RESULT, kEnrolmentRefused,
+                    "You are not allowed to change the settings of remote access.");
   });
 }
 
@@ -218,7 +239,7 @@ void PipeDispatch::OnChat(int type, int cmd_id, const char* data, size_t size) {
                session);
       const auto window = g_PipeMgrs.Get(PIPE_CHAT);
       if (!window || session.empty() || path.empty()) return;
-      return parts_.controller->desktop().HandleChatTranscript(window->peer_uid(), session, path);
+      return parts_.controller->desktop().HandleChatTranscript(window->peer().uid, session, path);
     }
   }
 }

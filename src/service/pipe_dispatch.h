@@ -3,6 +3,7 @@
 #include <future>
 #include <mutex>
 
+#include "base/base_thread.h"
 #include "pipe/pipe_messages.h"
 #include "service/parts.h"
 #include "service/update_dialogue.h"
@@ -14,6 +15,7 @@
 class PipeDispatch {
  public:
   explicit PipeDispatch(const Parts& parts) : parts_(parts), updates_(parts) {}
+  ~PipeDispatch() { interrupt_.Set(); }
 
   void pipeMsgCallback(PIPE_TYPE pipe, int type, int cmd_id, const char* data, size_t size);
   /// The agent's component has ended, or the agent with it.
@@ -26,10 +28,13 @@ class PipeDispatch {
 
   void Login();
   void ApplySettings();
+  void Enrol(std::string code);
   void AnswerIsTeamAdmin(const char* data, size_t size);
 
   const Parts& parts_;
   UpdateDialogue updates_;
-  std::mutex settings_mutex_;        // guards settings_task_
+  InterruptFlag interrupt_;          // ends an enrolment with this object
+  std::mutex task_mutex_;            // guards the two below
   std::future<void> settings_task_;  // waits for the back-end machine to take new settings
+  std::future<void> enrolment_;      // waits for the user, and for the back end
 };

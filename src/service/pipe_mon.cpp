@@ -108,11 +108,11 @@ void PipeMon::Accept(const UniqueFd& listener) {
     // Anybody can try as often as he likes: the log keeps the 1st, 2nd, 4th, 8th … time.
     if (++refusals_; (refusals_ & (refusals_ - 1)) == 0)
       LogWarning(LOG_QMF, "[{}] pipe {} refused user {} ({} refusals)", kTag, PipeName(type_),
-                 peer.uid, refusals_);
+                 peer.process.uid, refusals_);
     return;
   }
   LogDebug(LOG_QMF, "[{}] pipe {} accepted", kTag, PipeName(type_));
-  if (!on_request_) return OpenPipe(std::move(socket), peer.uid);
+  if (!on_request_) return OpenPipe(std::move(socket), peer.process);
   if (guests_.size() >= kMostGuests) guests_.erase(guests_.begin());
   guests_.push_back({std::move(socket), peer, steady_clock::now() + kPatience, ""});
 }
@@ -123,7 +123,7 @@ void PipeMon::ServeGuests(const std::vector<short>& events) {
     Guest& guest = guests_[i];
     if (events[i] && Read(guest) == Progress::kDone) continue;
     if (steady_clock::now() >= guest.deadline) {
-      LogInfo(LOG_QMF, "[{}] client of user {} says nothing", kTag, guest.peer.uid);
+      LogInfo(LOG_QMF, "[{}] client of user {} says nothing", kTag, guest.peer.process.uid);
       continue;
     }
     if (kept != i) guests_[kept] = std::move(guest);
@@ -143,7 +143,7 @@ PipeMon::Progress PipeMon::Read(Guest& guest) {
     return Progress::kDone;
   }
   // Asked again: somebody else may have the desktop since he connected.
-  if (magic != kHelloMagic || !IsDesktopUser(guest.peer.uid) || value > kLongestHelloName) {
+  if (magic != kHelloMagic || !IsDesktopUser(guest.peer.process.uid) || value > kLongestHelloName) {
     LogInfo(LOG_QMF, "[{}] invalid client request {}", kTag, magic);
     return Progress::kDone;
   }
@@ -182,15 +182,15 @@ void PipeMon::Welcome(Guest& guest, size_t name_length) {
   PutLe(answer, 0, 4);
   if (send(guest.socket.get(), answer.data(), answer.size(), MSG_NOSIGNAL) < 0)
     LogError(LOG_QMF, "[{}] {} send() failed: {}", kTag, "PipeMon", ErrnoToString(errno));
-  OpenPipe(std::move(guest.socket), guest.peer.uid);
+  OpenPipe(std::move(guest.socket), guest.peer.process);
 }
 
-void PipeMon::OpenPipe(UniqueFd socket, uid_t uid) {
+void PipeMon::OpenPipe(UniqueFd socket, const ucred& peer) {
   if (g_PipeMgrs.Get(type_)) {
     LogWarning(LOG_QMF, "[{}] Stop existing pipe {}", kTag, PipeName(type_));
     g_PipeMgrs.Drop(type_);
   }
-  auto pipe = std::make_shared<PipeMgr>(type_, std::move(socket), uid, on_message_);
+  auto pipe = std::make_shared<PipeMgr>(type_, std::move(socket), peer, on_message_);
   pipe->Init(0);
   g_PipeMgrs.Set(type_, pipe);  // first, for the answers to its first messages
   if (pipe->Start() != 0) g_PipeMgrs.Drop(type_);

@@ -45,7 +45,7 @@ class PipeMon : public CBaseThread {
   Progress Read(Guest& guest);
   bool ReadUpTo(Guest& guest, size_t size, bool* waiting);
   void Welcome(Guest& guest, size_t name_length);
-  void OpenPipe(UniqueFd socket, uid_t uid);
+  void OpenPipe(UniqueFd socket, const ucred& peer);
   int WaitTime() const;
 
   const PIPE_TYPE type_;

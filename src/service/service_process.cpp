@@ -242,7 +242,7 @@ void ServiceProcess::OpenPipes() {
   auto on_message = [this](PIPE_TYPE pipe, int type, int cmd_id, const char* data, size_t size) {
     // Nobody may answer for a desktop that is not his.
     if (auto gui = pipe == PIPE_GUI ? g_PipeMgrs.Get(PIPE_GUI) : nullptr) {
-      if (gui->away()) gui->SetAway(!IsDesktopUser(gui->peer_uid()));
+      if (gui->away()) gui->SetAway(!IsDesktopUser(gui->peer().uid));
       if (gui->away()) return;
     }
     dispatch_.pipeMsgCallback(pipe, type, cmd_id, data, size);
@@ -272,7 +272,7 @@ void ServiceProcess::OnUserChanged(unsigned uid) {
   printer_->PostCheck(true);
   // Some login screens lock the desktop this way: its program stays, and counts again with its
   // user.
-  if (auto gui = g_PipeMgrs.Get(PIPE_GUI)) gui->SetAway(!IsDesktopUser(gui->peer_uid()));
+  if (auto gui = g_PipeMgrs.Get(PIPE_GUI)) gui->SetAway(!IsDesktopUser(gui->peer().uid));
   if (uid == 0) return;
   if (parts_.channels && SessionMgr::Instance().CountChatSessions() != 0) {
     LogDebug(LOG_QMF, "[{}] Stopping pre-session chat", kTag);

@@ -159,6 +159,25 @@ TEST_F(DispatchTest, TellsWhoAdministersTheTeam) {
   EXPECT_TRUE(Requests().empty()) << "nobody is asked without a password";
 }
 
+TEST_F(DispatchTest, EnrolsForThoseOnlyWhomPolkitAuthorises) {
+  std::ofstream(directory_ / "pkcheck")
+      << "#!/bin/sh\necho \"$@\" >" << directory_ / "asked" << "\nexit 1\n";
+  std::filesystem::permissions(directory_ / "pkcheck", std::filesystem::perms::owner_all);
+  const auto path = GetProcessEnv("PATH");
+  SetProcessEnv("PATH", directory_.string() + ":" + *path);
+  TestProgram stranger(PIPE_GUI, [](auto...) {}, {.pid = 42, .uid = 65534, .gid = 65534});
+  Send(PIPE_GUI, 15, 0, "CODE");
+  const TestProgram::Message answer = stranger.Receive();
+  EXPECT_EQ(answer.type, 16);
+  EXPECT_EQ(answer.cmd_id, 2);
+  std::string asked;
+  std::getline(std::ifstream(directory_ / "asked"), asked);
+  EXPECT_EQ(asked,
+            "--action-id com.quillmere.streamer.config --process 42,0,65534 "
+            "--allow-user-interaction");
+  SetProcessEnv("PATH", *path);
+}
+
 TEST_F(DispatchTest, PassesOnWhatTheChatWindowSays) {
   Send(PIPE_CHAT, 38, 0, "17\0ann\0Hello"s);
   Send(PIPE_CHAT, 38, 1, "17\0ann\0Hello"s);  // belongs to a remote session

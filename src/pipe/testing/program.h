@@ -25,13 +25,15 @@ class TestProgram {
     }
   };
 
-  explicit TestProgram(PIPE_TYPE type, PipeMgr::Handler on_message = [](auto...) {}) : type_(type) {
+  explicit TestProgram(
+      PIPE_TYPE type, PipeMgr::Handler on_message = [](auto...) {}, const ucred& peer = {})
+      : type_(type) {
     int ends[2];
     EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
     socket_.reset(ends[1]);
     const timeval limit = {.tv_sec = 10};
     setsockopt(socket_.get(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
-    auto pipe = std::make_shared<PipeMgr>(type, UniqueFd(ends[0]), 0, std::move(on_message));
+    auto pipe = std::make_shared<PipeMgr>(type, UniqueFd(ends[0]), peer, std::move(on_message));
     pipe->Init(0);
     g_PipeMgrs.Set(type, pipe);
     pipe->Start();
