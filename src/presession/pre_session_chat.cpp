@@ -25,7 +25,7 @@ PreSessionChat::PreSessionChat(const Stream& connection, const Json& viewer, boo
 
 void PreSessionChat::Run() {
   bool open = SendCommand(SessionIdCommand(id()));
-  if (open && !session()->transcript().path.empty())
+  if (open && !session()->transcript().url.empty())
     open = SendCommand({.type = CMD_HOST_REQUEST, .wparam = kShowTranscriptWarning});
   while (open && !stopped()) {
     DataChannelPacket packet;

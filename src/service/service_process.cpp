@@ -278,7 +278,7 @@ void ServiceProcess::OnUserChanged(unsigned uid) {
     LogDebug(LOG_QMF, "[{}] Stopping pre-session chat", kTag);
     parts_.channels->CloseSessions(DISCONNECT_USER_CHANGED, PreSessionChannels::CHATS);
   }
-  g_PipeMgrs.Drop(PIPE_CHAT);
+  parts_.controller->desktop().CloseChat();
 }
 
 bool ServiceProcess::Stop() {

@@ -1,5 +1,6 @@
 #include "session/desktop_programs.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <charconv>
@@ -10,6 +11,8 @@
 #include "base/logger.h"
 #include "base/paths.h"
 #include "base/text.h"
+#include "base/unique_fd.h"
+#include "desktop/active_session_monitor.h"
 #include "pipe/pipe_table.h"
 #include "sessiontable/session_mgr.h"
 
@@ -20,19 +23,23 @@ using std::chrono::steady_clock;
 
 constexpr char kTag[] = "Control";
 constexpr auto kLaunchLimit = 5s;
+constexpr auto kLastRecords = 2s;
 constexpr auto kPollPeriod = 100ms;
 constexpr auto kComponentLimit = 10s;
 constexpr auto kComponentPoll = 500ms;
 constexpr int kComponentStarted = 2;
 
-/// A file of the service's own with the same bytes, which nobody can exchange while it is
-/// uploaded. Empty unless `path` is a regular file of that user.
-std::string CopyOfUserFile(uid_t user, const std::string& path) {
-  std::string copy = CreateRuntimeTmpFile("transcript", "");
-  unlink(copy.c_str());
-  if (CopyPlainFile(path, copy, user)) return copy;
-  unlink(copy.c_str());
-  return "";
+/// Adds the record to a file of the service's own, which nobody can exchange while it is uploaded;
+/// an empty `copy` becomes a new one. False unless `path` is a regular file of that user.
+bool TakeRecord(uid_t user, const std::string& path, std::string* copy) {
+  const std::string file = copy->empty() ? CreateRuntimeTmpFile("transcript", "") : *copy;
+  const UniqueFd fd(open(file.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
+  const bool taken = fd && AppendPlainFile(path, fd.get(), user);
+  if (taken)
+    *copy = file;
+  else if (copy->empty())
+    unlink(file.c_str());
+  return taken;
 }
 
 bool UploadChatTranscript(const std::string& url, const std::string& path,
@@ -81,17 +88,21 @@ bool DesktopPrograms::SendChatMessage(bool in_session, const std::string& sessio
 }
 
 void DesktopPrograms::RequestTranscript(bool in_session, Session& session) {
-  const ChatTranscript transcript = session.transcript();
-  if (transcript.url.empty() || transcript.path.empty()) return;
-  session.UpdateTranscript([](ChatTranscript& wanted) { wanted.requested = true; });
+  if (session.transcript().url.empty()) return;
   const std::string id = std::to_string(session.id());
+  const auto desktop = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
+  const std::string path = fmt::format("{}/chat_transcript_{}.txt", desktop.xdg_runtime_dir, id);
+  session.UpdateTranscript([&path](ChatTranscript& wanted) {
+    wanted.path = path;
+    wanted.requested = true;
+  });
   LogInfo(LOG_QMF, "[{}] Send chat a transcript notification in_session: {}, session_id: {}", kTag,
           in_session, id);
   std::string data;
-  for (const std::string& part : {id, transcript.path, std::string()}) AddText(&data, part);
+  for (const std::string& part : {id, path, std::string()}) AddText(&data, part);
   if (g_PipeMgrs.Send(PIPE_CHAT, QMFEAT_NOTIFY_QMCHAT_CHAT_TRANSCRIPT, in_session, data)) return;
   LogError(LOG_QMF, "[{}] Failed to notify QMChat of transcript URL/PATH, id = {}", kTag, id);
-  session.UpdateTranscript([](ChatTranscript& missing) { missing.done = true; });
+  session.UpdateTranscript([](ChatTranscript& missing) { missing.path.clear(); });
 }
 
 void DesktopPrograms::HandleChatTranscript(uid_t user, const std::string& session_id,
@@ -102,21 +113,38 @@ void DesktopPrograms::HandleChatTranscript(uid_t user, const std::string& sessio
   std::from_chars(session_id.data(), session_id.data() + session_id.size(), id);
   const auto session = SessionMgr::Instance().FindSessionById(id);
   if (!session) return LogError(LOG_QMF, "[{}] Failed finding session with id = {}", kTag, id);
-  const ChatTranscript transcript = session->transcript();
-  if (transcript.url.empty() || !transcript.requested || transcript.done ||
-      !transcript.copy.empty())
+  ChatTranscript transcript = session->transcript();
+  if (transcript.path.empty())
     return LogError(LOG_QMF, "[{}] Session {} does not need chat transcript", kTag, id);
-  std::string copy = path == transcript.path ? CopyOfUserFile(user, path) : "";
-  if (copy.empty())
+  if (path != transcript.path || !TakeRecord(user, path, &transcript.copy))
     return LogError(LOG_QMF, "[{}] Chat transcript file \"{}\" does not exist!", kTag, path);
   unlink(path.c_str());
-  session->UpdateTranscript([&copy](ChatTranscript& written) { written.copy = std::move(copy); });
+  session->UpdateTranscript([&transcript](ChatTranscript& written) {
+    written.copy = std::move(transcript.copy);
+    written.path.clear();
+  });
+}
+
+void DesktopPrograms::CloseChat() {
+  auto window = g_PipeMgrs.Get(PIPE_CHAT);
+  if (!window) return;
+  const uid_t user = window->peer().uid;
+  window.reset();  // the last one to hold it closes the connection
+  g_PipeMgrs.Drop(PIPE_CHAT);
+  const auto deadline = steady_clock::now() + kLastRecords;
+  for (const auto& session : SessionMgr::Instance().Sessions()) {
+    const std::string path = session->transcript().path;
+    if (path.empty()) continue;
+    while (access(path.c_str(), F_OK) != 0 && steady_clock::now() < deadline)
+      std::this_thread::sleep_for(kPollPeriod);
+    HandleChatTranscript(user, std::to_string(session->id()), path);
+    session->UpdateTranscript([](ChatTranscript& missing) { missing.path.clear(); });
+  }
 }
 
 bool AwaitsTranscript(const Session& session) {
   const ChatTranscript transcript = session.transcript();
-  return transcript.requested && !transcript.done && transcript.copy.empty() &&
-         g_PipeMgrs.IsRunning(PIPE_CHAT);
+  return !transcript.path.empty() && g_PipeMgrs.IsRunning(PIPE_CHAT);
 }
 
 void FinishTranscript(Session& session, std::chrono::seconds limit) {
@@ -133,7 +161,7 @@ void FinishTranscript(Session& session, std::chrono::seconds limit) {
   }
   session.UpdateTranscript([uploaded](ChatTranscript& finished) {
     finished.uploaded = uploaded;
-    finished.done = true;
+    finished.path.clear();
     finished.copy.clear();
   });
   session.ReportChatTranscript();

@@ -22,11 +22,13 @@ class DesktopPrograms {
   /// The user's name goes up to an '@' in it. An empty text only announces the chat.
   bool SendChatMessage(bool in_session, const std::string& session_id, std::string user,
                        const std::string& text);
-  /// When the back end wants a record of the chat: asks for it.
+  /// When the back end wants a record of the chat: asks the window for what it shows from now on.
   void RequestTranscript(bool in_session, Session& session);
   /// The window, a program of `user`, has written the record: takes it from there. Any local user
   /// can claim that, so only the file that was asked for is taken, and only his own.
   void HandleChatTranscript(uid_t user, const std::string& session_id, const std::string& path);
+  /// Ends the window, whose user has left the desktop, and takes the records that it still writes.
+  void CloseChat();
 
   /// Asks the agent to start a component for a viewer; waits up to 10 s. 0: started, else 2.
   int StartComponent(const std::string& request);

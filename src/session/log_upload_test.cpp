@@ -7,7 +7,8 @@
 
 #include "backend/testing/cloud_fixture.h"
 #include "base/paths.h"
-#include "session/desktop_programs.h"
+#include "pipe/testing/program.h"
+#include "session/session_chat.h"
 #include "session/testing/links.h"
 #include "sessiontable/session_mgr.h"
 
@@ -71,7 +72,7 @@ TEST_F(UploadTest, TakesOnlyTheChatRecordThatItAskedFor) {
   DesktopPrograms desktop(links_);
   desktop.HandleChatTranscript(geteuid(), "42", other);
   session->UpdateTranscript([&](ChatTranscript& transcript) {
-    transcript = {"https://logs.quillmere.test/chat", wanted, true, false, false};
+    transcript = {"https://logs.quillmere.test/chat", wanted, true};
   });
   desktop.HandleChatTranscript(geteuid(), "42", other);
   fs::create_symlink(other, wanted);
@@ -82,7 +83,7 @@ TEST_F(UploadTest, TakesOnlyTheChatRecordThatItAskedFor) {
   fs::remove(wanted);
   EXPECT_TRUE(Requests().empty());
   EXPECT_TRUE(fs::exists(other));
-  EXPECT_FALSE(session->transcript().done);
+  EXPECT_EQ(session->transcript().copy, "");
 
   Write(wanted, "hello");
   desktop.HandleChatTranscript(geteuid(), "abc", wanted);
@@ -92,13 +93,41 @@ TEST_F(UploadTest, TakesOnlyTheChatRecordThatItAskedFor) {
   const auto requests = Requests();
   ASSERT_GE(requests.size(), 1u);
   EXPECT_EQ(requests[0].value("body", ""), "hello");
-  EXPECT_TRUE(session->transcript().done && session->transcript().uploaded);
+  EXPECT_TRUE(session->transcript().uploaded);
   EXPECT_FALSE(fs::exists(wanted));
 
-  session->UpdateTranscript([](ChatTranscript& transcript) { transcript.done = false; });
+  session->UpdateTranscript([&](ChatTranscript& transcript) { transcript.path = wanted; });
   const auto start = std::chrono::steady_clock::now();
   FinishTranscript(*session, std::chrono::seconds(30));  // there is no window that could write it
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+  SessionMgr::Instance().DeleteSession(session->handle());
+}
+
+TEST_F(UploadTest, CollectsTheChatRecordsOfAllWindows) {
+  Answer({{"PUT /chat", {{"status", 200}}}});
+  const auto session = SessionMgr::Instance().CreateSession(6, SESSION_REMOTE, 42, "", true, false);
+  session->UpdateViewer([](ViewerInfo& viewer) { viewer.display_name = "Ann"; });
+  session->UpdateTranscript(
+      [](ChatTranscript& transcript) { transcript.url = "https://logs.quillmere.test/chat"; });
+  const auto desktop = std::make_shared<DesktopPrograms>(links_);
+  SessionChat chat(session, desktop);
+  for (const char* record : {"one, ", "two"}) {  // the user of the desktop changes in between
+    TestProgram window(PIPE_CHAT, [](auto...) {}, {0, geteuid(), 0});
+    chat.Show("Hello");
+    chat.Show("Are you there?");
+    EXPECT_EQ(window.Receive().type, QMFEAT_NOTIFY_QMCHAT_MESSAGE);
+    const TestProgram::Message request = window.Receive();
+    EXPECT_EQ(request.type, QMFEAT_NOTIFY_QMCHAT_CHAT_TRANSCRIPT);
+    EXPECT_THAT(request.text, testing::HasSubstr("/chat_transcript_42.txt"));
+    EXPECT_EQ(window.Receive().type, QMFEAT_NOTIFY_QMCHAT_MESSAGE);
+    const fs::path path = directory_ / record;
+    session->UpdateTranscript([&](ChatTranscript& transcript) { transcript.path = path; });
+    Write(path, record);
+    desktop->CloseChat();
+    EXPECT_FALSE(g_PipeMgrs.IsRunning(PIPE_CHAT));
+  }
+  FinishTranscript(*session, std::chrono::seconds(10));
+  EXPECT_EQ(Requests().at(0).value("body", ""), "one, two");
   SessionMgr::Instance().DeleteSession(session->handle());
 }
 

@@ -17,8 +17,8 @@ void SessionChat::Show(const std::string& text) {
   std::lock_guard lock(mutex_);
   if (!desktop_->WaitChatLaunched()) return;
   desktop_->SendChatMessage(true, id, user, text);
-  if (!first_pending_) return;
-  LogDebug(LOG_OBJ, "[{}] Sending first chat message", kTag);
+  const auto window = g_PipeMgrs.Get(PIPE_CHAT);
+  if (window_.lock() == window && !session_->transcript().path.empty()) return;
+  window_ = window;
   desktop_->RequestTranscript(true, *session_);
-  first_pending_ = false;
 }

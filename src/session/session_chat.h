@@ -4,6 +4,7 @@
 #include <mutex>
 #include <string>
 
+#include "pipe/pipe_table.h"
 #include "session/desktop_programs.h"
 #include "sessiontable/session.h"
 
@@ -20,6 +21,6 @@ class SessionChat {
  private:
   const std::shared_ptr<Session> session_;
   const std::shared_ptr<DesktopPrograms> desktop_;
-  std::mutex mutex_;  // guards first_pending_; held while the chat window comes up
-  bool first_pending_ = true;
+  std::mutex mutex_;               // guards window_; held while the chat window comes up
+  std::weak_ptr<PipeMgr> window_;  // the one that was asked for a record
 };

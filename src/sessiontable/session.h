@@ -76,11 +76,10 @@ struct ViewerInfo {
 /// The record of a chat that the back end wants to keep.
 struct ChatTranscript {
   std::string url;   // where it is uploaded; empty: none is wanted
-  std::string path;  // where the chat window writes it
+  std::string path;  // where the chat window will write it; empty: no window has to
   bool requested = false;
-  bool done = false;  // nobody needs to wait for it
   bool uploaded = false;
-  std::string copy;  // the service's own, once the window has written it
+  std::string copy;  // the service's own, with all that windows have written
 };
 
 /// A finished or cancelled transfer of one file.

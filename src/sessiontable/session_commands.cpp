@@ -2,7 +2,6 @@
 #include <optional>
 
 #include "base/logger.h"
-#include "desktop/active_session_monitor.h"
 #include "sessiontable/command_msg.h"
 #include "sessiontable/session.h"
 
@@ -70,13 +69,8 @@ bool Session::HandleCommands(const Json& answer) {
       handled = true;
     }
   }
-  if (std::string url = JsonToString(JsonMember(commands, "chat_transcript")); !url.empty()) {
-    const auto desktop = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
-    UpdateTranscript([&](ChatTranscript& transcript) {
-      transcript.url = std::move(url);
-      transcript.path = fmt::format("{}/chat_transcript_{}.txt", desktop.xdg_runtime_dir, id());
-    });
-  }
+  if (std::string url = JsonToString(JsonMember(commands, "chat_transcript")); !url.empty())
+    UpdateTranscript([&](ChatTranscript& transcript) { transcript.url = std::move(url); });
   return handled;
 }
 

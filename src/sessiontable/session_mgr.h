@@ -40,6 +40,8 @@ class SessionMgr {
   void DeleteSession(uint32_t handle);
   void DeleteSessionById(int64_t id);
 
+  using SessionList = std::vector<std::shared_ptr<Session>>;
+  SessionList Sessions() const;
   std::shared_ptr<Session> GetSession(uint32_t handle) const;
   std::shared_ptr<Session> FindSessionById(int64_t id) const;
   /// The newest remote session that was admitted for that account and device, until it has ended
@@ -96,8 +98,6 @@ class SessionMgr {
   SessionMgr();
   ~SessionMgr() = delete;
 
-  using SessionList = std::vector<std::shared_ptr<Session>>;
-  SessionList Sessions() const;
   std::shared_ptr<Session> Find(const std::function<bool(const Session&)>& wanted) const;
   uint64_t Count(SessionKind kind) const;
   Limit Compare(SessionKind kind, uint32_t limit, const Session* replaced = nullptr) const;

@@ -260,7 +260,6 @@ TEST_F(SessionTest, ObeysTheBackEnd) {
   session->SetStarted(true);
   EXPECT_TRUE(backend_->WaitForNote("directions 01"));
   EXPECT_EQ(session->transcript().url, "https://h/t");
-  EXPECT_TRUE(session->transcript().path.ends_with("/chat_transcript_1.txt"));
   table_.DeleteSession(session->handle());
 }
 
