@@ -383,7 +383,9 @@ void ScreenMgr::Pause() {
 bool ScreenMgr::ReconnectXServer() {
   LogInfo(LOG_QMF, "[{}] Continue with UID = {}", kTag,
           ActiveSessionMonitor::Instance().ActiveUid());
-  SetBlankScreen(false);  // the former user may come back when nobody can reach his display
+  // The former user may come back when nobody can reach his display.
+  SetBlankScreen(false);
+  ReleaseInput();
   ReplacePortal(nullptr);
   bool connected = false;
   for (int i = 0; i < kReconnectAttempts && !connected; ++i) {

@@ -157,7 +157,7 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   /// the user's server.
   void SelectEvents();
   void BindKeyboard();
-  /// After a connect: lets go of what an earlier viewer may have held down.
+  /// Lets go of what viewers may have left down, on a display that we come to or leave.
   void ReleaseInput();
 
   static void Run(std::weak_ptr<ScreenMgr> weak);

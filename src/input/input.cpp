@@ -77,10 +77,11 @@ void CInput::Run() {
   SetThreadName("Input");
   int result = 1;
   while (result > 0 && !stop_requested()) {
-    WaitForDisplay();
     ControlMsg message;
     result = Receive(&message);
-    if (result <= 0 || !remote_control_enabled_) continue;
+    if (result <= 0) continue;
+    WaitForDisplay();
+    if (!remote_control_enabled_) continue;
     Handle(message);
     // Whoever switched it off meanwhile may have missed what this message pressed.
     if (!remote_control_enabled_) injector_->ReleaseAll();

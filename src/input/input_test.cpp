@@ -21,6 +21,7 @@
 #include "base/test_eventually.h"
 #include "capture/screen_mgr.h"
 #include "capture/testing/x_server.h"
+#include "desktop/active_session_monitor.h"
 #include "input/xkb_common.h"
 #include "transport/socket_stream_virtual.h"
 #include "transport/testing/memory_link.h"
@@ -643,6 +644,19 @@ TEST_F(InputTest, VirtualMiceServeUnlessTheSettingsSayNo) {
   Send(1, 65, 0x1E0000);
   EXPECT_EQ(field_->ReadEvents("k38+"), "k38+");
   EXPECT_EQ(events, 4);
+}
+
+TEST_F(InputTest, NothingStaysDownOnADisplayThatIsLeft) {
+  Connect(XServer::Virtual(800, 600));
+  Send(1, 160, 0x2A0000);
+  EXPECT_EQ(field_->ReadEvents("k50+"), "k50+");
+  const auto next = XServer::Virtual(800, 600);  // DISPLAY names it from now on
+  TextField next_field;
+  Systemd::ActiveSessionMonitor::Instance()(1234, 0);
+  Send(1, 65, 0x1E0000), Send(2, 65, 0x1E0000);  // for the next user
+  EXPECT_EQ(field_->ReadEvents("k50-"), "k50-");
+  EXPECT_EQ(next_field.ReadEvents("k38+ k38-"), "k38+ k38-");
+  EXPECT_EQ(field_->ReadEvents(""), "");
 }
 
 TEST_F(InputTest, InputWaitsWhileTheDisplayIsAway) {
