@@ -229,7 +229,7 @@ bool ScreenCaptor::CaptureFrame() {
   frame_pkg_.size = uint64_t{monitor_.width} * monitor_.height * kBytesPerPixel;
   frame_pkg_.data = picture;
   frame_pkg_.type = std::exchange(frame_type_, 0);
-  if (env_data_->encoder_profile_ == 3) frame_pkg_.type |= VIDEO_TYPE_YUV444;
+  if (video_config_.Csp == VIDEO_CSP_I444) frame_pkg_.type |= VIDEO_TYPE_YUV444;
   frame_pkg_.repeated = repeated;
   frame_out_ = true;
   SendFrame(&frame_pkg_);

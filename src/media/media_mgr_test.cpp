@@ -163,6 +163,9 @@ TEST_F(MediaMgrTest, PictureFollowsAChangeOfResolutionAndProfile) {
   EXPECT_TRUE(Shows(images[0], 1279, 1023, 0x808020));
 
   env_->encoder_profile_ = 3;
+  picture = viewer_->FetchPicture();
+  ASSERT_TRUE(picture);
+  EXPECT_EQ(picture->type, 0);  // it is coded as before until the captor knows
   Send(E_VIDEO_ENCODER_PROFILE);
   picture = next_configuration();
   ASSERT_TRUE(picture);
