@@ -46,8 +46,12 @@ PrinterJob::PrinterJob(std::shared_ptr<BoostAsio> pool)
 PrinterJob::~PrinterJob() { Shutdown(); }
 
 void PrinterJob::PostCleanUp() {
+  // Asking CUPS would start it on a computer that never prints.
+  std::error_code ignored;
+  if (!std::filesystem::exists(fmt::format("/etc/cups/ppd/{}.ppd", PrintQueue::kName), ignored))
+    return;
   boost::asio::post(pool_->context(), [weak = weak_from_this()] {
-    if (auto live = weak.lock()) live->RemoveOrphanPrinter();
+    if (auto live = weak.lock()) live->CheckOrphanPrinter();
   });
 }
 
@@ -127,11 +131,6 @@ void PrinterJob::Uninstall() {
   used_ = false;
   LogInfo(LOG_QMF, "[{}] Uninstall Quillmere printer", kTag);
   PrintQueue::RemovePrinter();
-  ArmTimers();
-}
-
-/// CUPS gets its own settings back after a while, and a queue that came late is removed.
-void PrinterJob::ArmTimers() {
   Registry& registry = Registry::Instance();
   const int delay = registry.HasKey("CupsResetTime")
                         ? std::max(registry.ReadInt("CupsResetTime"), 0)
@@ -139,16 +138,16 @@ void PrinterJob::ArmTimers() {
   reset_log_timer_.Arm(std::chrono::seconds(delay), [] { PrintQueue::SetCupsDebugLogging(false); });
   printer_check_timer_.Arm(std::chrono::seconds(std::max(delay / 5, kShortestCheckDelay)),
                            [weak = weak_from_this()] {
-                             if (auto live = weak.lock()) live->RemoveOrphanPrinter();
+                             if (auto live = weak.lock()) live->CheckOrphanPrinter();
                            });
 }
 
-void PrinterJob::RemoveOrphanPrinter() {
+void PrinterJob::CheckOrphanPrinter() {
   std::lock_guard lock(lifecycle_mutex_);
-  if (used_ || over_ || !PrintQueue::RemovePrinter()) return;
+  if (used_ || over_ || !PrintQueue::PrinterExists()) return;
   LogWarning(LOG_QMF, "[{}] No registered users detected, but printer still exists. Removing it.",
              kTag);
-  ArmTimers();
+  Uninstall();
 }
 
 void PrinterJob::Shutdown() {

@@ -54,8 +54,7 @@ class PrinterJob : public std::enable_shared_from_this<PrinterJob> {
   void Start();
   void Stop();
   void Uninstall();
-  void ArmTimers();
-  void RemoveOrphanPrinter();
+  void CheckOrphanPrinter();
 
   // The worker's
   void Run();
