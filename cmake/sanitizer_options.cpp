@@ -19,10 +19,11 @@ QM_EXPORTED const char* __tsan_default_options() {
   return "halt_on_error=1:second_deadlock_stack=1:report_mutex_bugs=0";
 }
 
-// It orders its threads by futexes that the sanitizer doesn't know.
+// They order their threads by futexes and atomics of their own, which the sanitizer doesn't see.
 QM_EXPORTED const char* __tsan_default_suppressions();
 QM_EXPORTED const char* __tsan_default_suppressions() {
-  return "race:libglib-2.0\n"
+  return "race:ossl_ht_get\n"
+         "race:libglib-2.0\n"
          "race:libgobject-2.0\n"
          "race:libgio-2.0\n";
 }

@@ -43,13 +43,15 @@ TEST(BoostAsio, BusyThreadDelaysOnlyTheJoin) {
 
 TEST(BoostAsio, LastReferenceMayGoOnAPoolThread) {
   auto pool = std::make_shared<BoostAsio>("TEST", 2);
-  std::promise<void> gone;
-  auto& context = pool->context();
-  boost::asio::post(context, [pool = std::move(pool), &gone]() mutable {
+  std::promise<void> posted, gone;
+  boost::asio::post(pool->context(), [pool, &posted, &gone]() mutable {
+    posted.get_future().wait();
     pool->ForceStop(0);
     pool.reset();
     gone.set_value();
   });
+  pool.reset();
+  posted.set_value();
   EXPECT_EQ(gone.get_future().wait_for(10s), std::future_status::ready);
 }
 
