@@ -5,7 +5,10 @@ uint16_t FileIndexTable::GetFileIndex(const std::string& path) {
   if (is_new) {
     while (next_ < slots_.size() && slots_[next_].listing == listing_) ++next_;
     if (next_ == slots_.size()) slots_.emplace_back();
-    if (const std::string* old = slots_[next_].path) indexes_.erase(*old);
+    if (const std::string* old = slots_[next_].path) {
+      indexes_.erase(*old);
+      slots_[next_].given_again = true;
+    }
     slots_[next_].path = &entry->first;
     entry->second = next_++;
   }

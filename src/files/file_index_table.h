@@ -17,11 +17,14 @@ class FileIndexTable {
   uint16_t GetFileIndex(const std::string& path);
   /// Null when that number was never given to a file.
   const std::string* Find(uint16_t index) const;
+  /// The viewer may still show another file under that number.
+  bool IsAmbiguous(uint16_t index) const { return slots_.at(index).given_again; }
 
  private:
   struct Slot {
     const std::string* path = nullptr;  // the key in indexes_
     uint64_t listing = 0;               // that showed it last
+    bool given_again = false;
   };
 
   std::unordered_map<std::string, uint16_t> indexes_;

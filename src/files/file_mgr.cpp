@@ -234,6 +234,12 @@ std::optional<Folder> CFileMgr::OpenFolder(const std::string& path) const {
   return std::nullopt;
 }
 
+const std::string* CFileMgr::FindFile(uint16_t index) const {
+  const std::string* path = file_index_.Find(index);
+  if (!path || !file_index_.IsAmbiguous(index)) return path;
+  return *path == JoinPath(current_path_, SplitPath(*path).second) ? path : nullptr;
+}
+
 FileMgrResult CFileMgr::PushListing(const char* name, const std::string& listing,
                                     const std::set<uint16_t>& icons) {
   const std::string path = WriteItemFile(name, listing);
@@ -294,7 +300,7 @@ FileMgrResult CFileMgr::MakeFolder(const std::string& name) {
 }
 
 FileMgrResult CFileMgr::Rename(uint16_t index, const std::string& new_name) {
-  const std::string* path = file_index_.Find(index);
+  const std::string* path = FindFile(index);
   if (!path) {
     LogError(LOG_QMF, "[{}] [FM] ReqCmmd_Rename, file with seq = {} does not exist", kTag, index);
     return BROWSE_BAD_REQUEST;
@@ -315,7 +321,7 @@ FileMgrResult CFileMgr::Delete(size_t count, ByteReader indexes) {
   FileMgrResult result = BROWSE_DONE;
   for (; count > 0; --count) {
     const uint16_t index = indexes.U16Le();
-    const std::string* path = indexes.ok() ? file_index_.Find(index) : nullptr;
+    const std::string* path = indexes.ok() ? FindFile(index) : nullptr;
     if (!path) {
       LogError(LOG_QMF, "[{}] [FM] ReqCmmd_Delete, File with sequence ({}) does not exist", kTag,
                index);

@@ -67,6 +67,8 @@ class CFileMgr {
   FileMgrResult Rename(uint16_t index, const std::string& new_name);
   FileMgrResult Delete(size_t count, ByteReader indexes);
 
+  /// The file that the viewer means by that number; null for none, or when it may mean another.
+  const std::string* FindFile(uint16_t index) const;
   std::optional<Folder> EnterFolder(ByteReader path);
   /// For operations: not one that has taken the place of the viewer's.
   std::optional<Folder> OpenFolder(const std::string& path) const;

@@ -299,6 +299,28 @@ TEST_F(FileMgrTest, StaysInTheFolderThatWasShown) {
   EXPECT_TRUE(fs::exists(precious));
 }
 
+TEST_F(FileMgrTest, TakesNoFileForAnotherThatHadItsNumber) {
+  constexpr int kFiles = 4096;
+  const std::string many = dir_.path() + "/many";
+  MakeDir(many);
+  for (int i = 0; i < kFiles; ++i) MakeFile(many + "/" + std::to_string(i) + ".txt");
+  MakeFile(root_ + "/file");
+  ASSERT_EQ(List(root_), BROWSE_DONE);
+  const auto first = shown_;
+  std::string path;
+  for (int i = 0; i <= 65536 / kFiles; ++i) {  // many paths, few files
+    path = dir_.path() + "/" + std::to_string(i);
+    fs::create_directory_symlink(many, path);
+    ASSERT_EQ(List(path), BROWSE_DONE);
+  }
+  EXPECT_EQ(Delete("7.txt"), BROWSE_DONE);
+  EXPECT_EQ(Ask(21, root_ + '\0').sub_code(), BROWSE_DONE);
+  shown_ = first;
+  EXPECT_EQ(Delete("file"), BROWSE_FAILED);
+  EXPECT_EQ(Rename("file", "new"), BROWSE_BAD_REQUEST);
+  EXPECT_EQ(std::distance(fs::directory_iterator(many), {}), kFiles - 1);
+}
+
 TEST_F(FileMgrTest, PicturesComeFirst) {
   MakeFile(root_ + "/a.png");
   MakeFile(root_ + "/b.png");
