@@ -15,8 +15,8 @@ from machine import Desktop, enter_namespaces, start_bus, wait_for
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
 from service import (  # noqa: E402
-    CHAT_CLOSED, CHAT_EXIT, CHAT_LINE, CHAT_READY, CHAT_REPLY, CLOSE_SESSION, CODE, TERMINATE,
-    TRANSCRIPT, TRANSCRIPT_DONE, UPLOAD, Pipe, Status, texts)
+    CHAT_CLOSED, CHAT_EXIT, CHAT_LINE, CHAT_READY, CHAT_REPLY, CLOSE_SESSION, CODE, LOGIN, RETRY,
+    TERMINATE, TRANSCRIPT, TRANSCRIPT_DONE, UPLOAD, Pipe, Status, texts)
 
 PROGRAM_DIR = pathlib.Path(sys.argv[1])
 
@@ -83,6 +83,34 @@ class Windows(unittest.TestCase):
         self.assertEqual(pipe.recv(), (TERMINATE, b""))
         self.assertIsNone(pipe.recv())
         self.assertEqual(window.wait(10), 0)
+
+    def test_a_gateway_out_of_reach_takes_the_keyboard_once(self):
+        config = self.place / "config"
+        config.mkdir()
+        self.addCleanup(shutil.rmtree, config)
+        (config / "global.conf").write_text("[DEFAULT]\nCloudServerID=245\n")
+        subprocess.run(["chown", "-R", str(self.desktop.user.pw_uid), config], check=True)
+        pipe = Pipe.on_demand(self.place, "QMFeatureKIV.sock")
+        self.start(pipe, "QMStreamerKIV", title="Gateway Address", hello=True)
+
+        def visible():
+            return self.x("search", "--onlyvisible", "--name", "Gateway Address").stdout
+
+        self.x("type", "gateway.example")
+        self.x("key", "Return")
+        self.assertEqual(pipe.recv(), (LOGIN, b""))
+        self.assertIn("CloudUserServer=gateway.example", (config / "global.conf").read_text())
+        self.x("key", "Escape")
+        self.assertTrue(wait_for(lambda: not visible()))
+        time.sleep(6)  # until a notice can mean the new address
+        pipe.send(RETRY)
+        self.assertTrue(wait_for(visible))
+        self.desktop.focus("Gateway Address")
+        self.x("key", "Escape")
+        self.assertTrue(wait_for(lambda: not visible()))
+        pipe.send(RETRY)
+        time.sleep(0.5)
+        self.assertFalse(visible())
 
     def test_chat(self):
         pipe = Pipe("QMChatKIV.sock")

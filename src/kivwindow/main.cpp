@@ -10,6 +10,7 @@
 #include "gui/service_link.h"
 #include "gui/signals.h"
 #include "gui/status_proxy.h"
+#include "kivwindow/connection_status.h"
 #include "kivwindow/main_window.h"
 #include "kivwindow/setting_windows.h"
 #include "kivwindow/theme.h"
@@ -39,8 +40,8 @@ class Program {
     }
     if (HasGateway()) gateway_tried_ = Clock::now();
     users_ = status_->GetTexts("RemoteSessionClients");
-    ShowConnection();
     window_.ShowUsers(users_);
+    ShowStatus();
     link_.Open();
   }
 
@@ -65,7 +66,7 @@ class Program {
     g_timeout_add(
         std::chrono::milliseconds(kConnectLimit).count(),
         [](gpointer self) -> gboolean {
-          static_cast<Program*>(self)->ShowConnection();
+          static_cast<Program*>(self)->ShowStatus();
           return G_SOURCE_REMOVE;
         },
         this);
@@ -79,8 +80,11 @@ class Program {
       case QMFEAT_NOTIFY_BE_SERVER_EXIT:
         return Quit();
       case QMFEAT_NOTIFY_BE_SERVER_RETRY_CONNECTING:
-        if (gateway_ && gateway_tried_ && Clock::now() - *gateway_tried_ >= kGatewayPatience)
-          gateway_window_.ShowFailure();
+        if (!gateway_ || !gateway_tried_ || Clock::now() - *gateway_tried_ < kGatewayPatience)
+          return;
+        gateway_window_.ShowFailure();
+        // Only the answer to his own try: later ones would take the keyboard from his work.
+        if (std::exchange(user_tried_, false)) gateway_window_.Present();
         return;
       case QMFEAT_NOTIFY_BE_SERVER_UPLOAD_LOG:
         return log_window_.ShowResult(message.cmd_id == kUploaded, message.data);
@@ -89,50 +93,34 @@ class Program {
         refusal_.clear();
         window_.ShowShareCode(message.data);
         gateway_window_.Hide();
-        return ShowConnected();
+        user_tried_ = false;
+        return ShowStatus();
       case QMFEAT_NOTIFY_BE_SERVER_SHARE_TOKEN_ERROR:
         has_code_ = false;  // an older one counts no longer
         refusal_ = message.data;
-        return ShowConnection();
+        return ShowStatus();
       default:
         return;
     }
   }
 
   void OnProperty(const std::string& name) {
-    if (name == "BackendConnected" || name == "RelayConnected") return ShowConnection();
-    if (name != "RemoteSessionClients") return;
-    const bool last_has_left = !users_.empty();
-    users_ = status_->GetTexts("RemoteSessionClients");
-    window_.ShowUsers(users_);
-    if (!users_.empty() || (last_has_left && refusal_.empty())) return ShowConnected();
-    ShowConnection();
-  }
-
-  void ShowConnection() {
-    if (!refusal_.empty() && users_.empty()) {
-      window_.SetWaiting(true);  // the service goes on asking
-      return window_.ShowStatus(MainWindow::Status::kOff, refusal_);
+    if (name == "RemoteSessionClients") {
+      users_ = status_->GetTexts("RemoteSessionClients");
+      window_.ShowUsers(users_);
     }
-    if (status_->GetFlag("BackendConnected") && status_->GetFlag("RelayConnected"))
-      return ShowConnected();
-    const bool late = service_since_ && Clock::now() - *service_since_ >= kConnectLimit;
-    window_.SetWaiting(!late);
-    if (!late)
-      return window_.ShowStatus(MainWindow::Status::kReady, "Connecting to Quillmere servers...");
-    window_.ShowStatus(MainWindow::Status::kOff,
-                       "Failed to connect to Quillmere servers.\n"
-                       "Please check your network connection.");
+    ShowStatus();
   }
 
-  void ShowConnected() {
-    using Status = MainWindow::Status;
-    window_.SetWaiting(!has_code_);
-    if (!users_.empty())
-      window_.ShowStatus(Status::kBeingAccessed, "This computer is being accessed now");
-    else
-      window_.ShowStatus(Status::kReady,
-                         has_code_ ? "Ready for connection" : "Connecting to Quillmere servers...");
+  void ShowStatus() {
+    const ConnectionStatus now = Describe(
+        {.connected = status_->GetFlag("BackendConnected") && status_->GetFlag("RelayConnected"),
+         .late = service_since_ && Clock::now() - *service_since_ >= kConnectLimit,
+         .has_code = has_code_,
+         .accessed = !users_.empty(),
+         .refusal = refusal_});
+    window_.SetWaiting(now.waiting);
+    window_.ShowStatus(now.status, now.text);
   }
 
   /// The service ends all sessions, whichever is named.
@@ -150,6 +138,7 @@ class Program {
   std::string refusal_;  // why the back end gives no code; else empty
   std::optional<Clock::time_point> service_since_;
   std::optional<Clock::time_point> gateway_tried_;
+  bool user_tried_ = false;  // with the gateway's window, and has no answer yet
 
   MainWindow window_{gateway_,
                      {.disconnect = [this] { Disconnect(); },
@@ -160,6 +149,7 @@ class Program {
   AboutWindow about_window_{window_.window()};
   GatewayWindow gateway_window_{window_.window(), [this] {
                                   gateway_tried_ = Clock::now();
+                                  user_tried_ = true;
                                   link_.Send(QMFEAT_NOTIFY_BE_SERVER_LOGIN);
                                 }};
   DebugLogWindow log_window_{window_.window(), gateway_,

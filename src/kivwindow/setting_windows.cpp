@@ -93,9 +93,8 @@ void GatewayWindow::Connect() {
   const auto address =
       ParseGatewayAddress(gtk_entry_get_text(ui_.Get<GtkEntry>("entry-gateway_edit")));
   if (!address) return ShowMessage("This is no address of a gateway.", true, true);
-  Registry& registry = Registry::Instance();
-  if (!registry.WriteInt("CloudUserPort", address->port) ||
-      !registry.WriteString("CloudUserServer", address->server))
+  if (!Registry::Instance().Change(
+          {{"CloudUserPort", std::to_string(address->port)}, {"CloudUserServer", address->server}}))
     return ShowMessage("The address could not be stored.", true, true);
   ShowMessage("Connecting ...", false, false);
   connect_();
@@ -107,10 +106,7 @@ void GatewayWindow::Hide() {
   gtk_widget_hide(ui_.Get("window_gateway_address"));
 }
 
-void GatewayWindow::ShowFailure() {
-  ShowMessage("Failed to connect to gateway.", true, true);
-  Present();
-}
+void GatewayWindow::ShowFailure() { ShowMessage("Failed to connect to gateway.", true, true); }
 
 void GatewayWindow::ShowMessage(const char* text, bool error, bool may_connect) {
   auto* label = ui_.Get<GtkLabel>("label_gateway_status");

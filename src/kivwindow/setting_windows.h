@@ -24,6 +24,7 @@ class GatewayWindow {
   GatewayWindow(GtkWindow* parent, std::function<void()> connect);
   void Present() { gtk_window_present(ui_.Get<GtkWindow>("window_gateway_address")); }
   void Hide();
+  /// Changes the text only, whether or not the window is open.
   void ShowFailure();
 
  private:
