@@ -288,7 +288,7 @@ TEST_F(CaptorTest, StillScreenCostsLittleAndChangesGoOutAtOnce) {
   std::this_thread::sleep_for(2s);
   const size_t before = encoder.pending();
   std::this_thread::sleep_for(1s);
-  EXPECT_GE(encoder.pending(), before + 2);
+  EXPECT_GE(encoder.pending(), before + 1);
   EXPECT_LE(encoder.pending(), before + 5);
 
   Xcb xcb;

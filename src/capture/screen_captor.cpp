@@ -17,7 +17,7 @@ constexpr char kTag[] = "ScreenCaptor";
 constexpr milliseconds kRetry(100);
 constexpr milliseconds kReconnect(1000);
 constexpr milliseconds kDefaultInterval(66);  // without a frame rate
-constexpr milliseconds kIdleInterval(250);    // between frames of a screen that doesn't change
+constexpr milliseconds kIdleInterval(1000);   // between frames of a screen that doesn't change
 constexpr milliseconds kLook(20);             // for the pointer and the viewer, meanwhile
 constexpr int kJoinLimit = 3000;              // ms
 
