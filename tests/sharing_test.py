@@ -153,20 +153,20 @@ class Daemon(SharingTest, unittest.TestCase):
             self.assertEqual(len(find()["files"]), 5001)
 
     def test_drops_the_viewers_files(self):
+        self.manage_windows()
         for manager in MANAGERS:
             with self.subTest(manager):
                 self.viewer.requests.clear()
+                self.viewer.session.move(1200, 650)
                 folder, _ = self.open_folder(manager, "drop")
                 files = self.viewer.describe(CONTENT, "dragPath")
                 self.viewer.request("fileDragEnter",
                                     files=[f for f in files if "\\" not in f["fileName"]])
                 request = self.viewer.wait_for("fileListRequest")
-                self.viewer.request("fileListResponse", ID=request["ID"], files=files)
-                for x in range(400, 500, 20):
-                    self.viewer.session.move(x, 600)
-                    time.sleep(0.2)
-                time.sleep(0.5)
+                time.sleep(0.3)  # as many places are looked at before the drop
+                self.viewer.session.move(400, 600)
                 self.viewer.request("fileDropped")
+                self.viewer.request("fileListResponse", ID=request["ID"], files=files)
                 self.wait_for_files(folder)
 
     def drag_away(self, icon):

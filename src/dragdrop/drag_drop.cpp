@@ -181,7 +181,9 @@ void DragDrop::OnFileDragEnter(const Json& request) {
 }
 
 void DragDrop::OnFileListResponse(const Json& request) {
-  if (source_ && !mount_) drag_files_ = MakeFiles(request, "dragPath");
+  if (!source_ || mount_) return;
+  drag_files_ = MakeFiles(request, "dragPath");
+  if (source_->aimed()) Drop();
 }
 
 void DragDrop::OnFileDropped() {
@@ -189,10 +191,14 @@ void DragDrop::OnFileDropped() {
     LogDebug(LOG_QMF, "[{}] Immediately stop incomplete drag-and-drop download operation", kTag);
     StopDragDropDownload();
   }
-  if (!source_ || mount_) return;
-  if (!drag_files_) LogError(LOG_QMF, "[{}] Dropped before the files were known", kTag);
-  if (!drag_files_ || !source_->CanDrop() || !MountFuse(UploadKind::Drag, drag_files_))
-    return StopAllUpload();
+  if (!source_ || source_->aimed()) return;
+  if (!source_->Aim()) return StopAllUpload();
+  drag_deadline_ = Clock::now() + kDragLimit;
+  if (drag_files_) Drop();
+}
+
+void DragDrop::Drop() {
+  if (!MountFuse(UploadKind::Drag, drag_files_)) return StopAllUpload();
   drag_files_->set_deadline(Clock::now() + kDragLimit);
   source_->Drop();
 }

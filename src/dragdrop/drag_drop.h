@@ -74,6 +74,8 @@ class DragDrop {
   void OnFileDragEnter(const Json& request);
   void OnFileListResponse(const Json& request);
   void OnFileDropped();
+  /// Once the place and the files are known, in whichever order.
+  void Drop();
   void OnFileDragLeave();
   void OnFileDragQuery();
   void OnFileListRequest(const Json& request);

@@ -7,7 +7,14 @@
 
 namespace {
 constexpr char kTag[] = "DragDrop";
+constexpr auto kAnswerLimit = std::chrono::milliseconds(500);
+constexpr auto kRepeat = std::chrono::milliseconds(50);
+
+XReply<xcb_query_pointer_reply_t> QueryPointer(xcb_connection_t* connection, xcb_window_t window) {
+  return XReply<xcb_query_pointer_reply_t>(
+      xcb_query_pointer_reply(connection, xcb_query_pointer(connection, window), nullptr));
 }
+}  // namespace
 
 XdndSource::~XdndSource() {
   if (target_ && !dropped_) SendXdnd(xcb_, target_, "XdndLeave", {window_});
@@ -26,21 +33,33 @@ bool XdndSource::Open() {
 
 XdndSource::State XdndSource::Tick() {
   if (xcb_.has_error()) return State::Failed;
-  if (!dropped_) FollowPointer();
+  if (!aimed_) FollowPointer();
   while (const auto event = xcb_.poll_for_event())
     if (const State state = Handle(*event); state != State::Dragged) return state;
   return State::Dragged;
 }
 
+xcb_window_t XdndSource::FindTarget(xcb_connection_t* connection, xcb_window_t window) {
+  while (window) {
+    const auto aware =
+        xcb_.get_property(window, false, xcb_.intern_atom("XdndAware", true), XCB_ATOM_ANY, 0, 1);
+    if (aware && aware->type != XCB_ATOM_NONE) break;
+    const auto pointer = QueryPointer(connection, window);
+    window = pointer ? pointer->child : 0;
+  }
+  return window;
+}
+
 void XdndSource::FollowPointer() {
   const auto connection = xcb_.get_connection();
   if (!connection) return;
-  const XReply<xcb_query_pointer_reply_t> pointer(xcb_query_pointer_reply(
-      connection.get(), xcb_query_pointer(connection.get(), xcb_.get_root_window()), nullptr));
+  const auto pointer = QueryPointer(connection.get(), xcb_.get_root_window());
   if (!pointer) return;
-  if (pointer->child != target_) {
+  const xcb_window_t target = FindTarget(connection.get(), pointer->child);
+  if (target != target_) {
     SendXdnd(xcb_, target_, "XdndLeave", {window_});
-    target_ = pointer->child;
+    target_ = target;
+    unanswered_ = 0;
     accepted_ = false;
     SendXdnd(xcb_, target_, "XdndEnter",
              {window_, kXdndVersion << 24, xcb_.intern_atom("text/uri-list", true)});
@@ -50,6 +69,11 @@ void XdndSource::FollowPointer() {
   }
   x_ = pointer->root_x;
   y_ = pointer->root_y;
+  SendPosition();
+}
+
+void XdndSource::SendPosition() {
+  ++unanswered_;
   const auto place = static_cast<uint32_t>(x_) << 16 | static_cast<uint16_t>(y_);
   SendXdnd(xcb_, target_, "XdndPosition",
            {window_, 0, place, XCB_CURRENT_TIME, xcb_.intern_atom("XdndActionCopy", true)});
@@ -67,7 +91,10 @@ XdndSource::State XdndSource::Handle(const xcb_generic_event_t& event) {
       const auto& message = reinterpret_cast<const xcb_client_message_event_t&>(event);
       const std::string type = xcb_.get_atom_name(message.type);
       const bool yes = message.data.data32[1] & 1;
-      if (type == "XdndStatus" && message.data.data32[0] == target_) accepted_ = yes;
+      if (type == "XdndStatus" && message.data.data32[0] == target_) {
+        if (unanswered_ > 0) --unanswered_;
+        accepted_ = yes;
+      }
       if (type != "XdndFinished") break;
       LogInfo(LOG_QMF, "[{}] XCB_CLIENT_MESSAGE xdnd finished: {}", kTag,
               yes ? "success" : "failed");
@@ -95,17 +122,21 @@ void XdndSource::Answer(const xcb_selection_request_event_t& request) {
   SendSelectionNotify(xcb_, request, property);
 }
 
-bool XdndSource::CanDrop() {
-  const char* missing = !target_     ? "There is no target window"
-                        : !accepted_ ? "Target window didn't accept dnd action"
-                                     : nullptr;
-  if (!missing) {
-    const auto aware =
-        xcb_.get_property(target_, false, xcb_.intern_atom("XdndAware", true), XCB_ATOM_ANY, 0, 1);
-    if (!aware || aware->type == XCB_ATOM_NONE) missing = "Target window takes no drops";
+bool XdndSource::Aim() {
+  FollowPointer();
+  aimed_ = true;
+  // Many programs first look at what is dragged, and want it at the next position only.
+  using Clock = std::chrono::steady_clock;
+  const auto limit = Clock::now() + kAnswerLimit;
+  while (target_ && !(accepted_ && unanswered_ == 0) && Clock::now() < limit) {
+    const auto event = WaitForXEvent(xcb_, Clock::now() + kRepeat);
+    if (xcb_.has_error() || (event && Handle(*event) != State::Dragged)) return false;
+    if (!event) SendPosition();
   }
-  if (missing) LogError(LOG_QMF, "[{}] {}", kTag, missing);
-  return !missing;
+  if (target_ && accepted_) return true;
+  LogError(LOG_QMF, "[{}] {}", kTag,
+           target_ ? "Target window didn't accept dnd action" : "There is no target window");
+  return false;
 }
 
 void XdndSource::Drop() {
