@@ -45,5 +45,8 @@ class FileWindow:
                 return result
         raise TimeoutError("nobody noticed that files were copied")
 
+    def select_all(self):
+        self._do("key", "ctrl+a")
+
     def close(self):
         self.program.terminate()

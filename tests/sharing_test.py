@@ -185,14 +185,18 @@ class Daemon(SharingTest, unittest.TestCase):
 
     def test_catches_a_drag_to_the_viewer(self):
         self.manage_windows()
-        for manager, icon in zip(MANAGERS, ((232, 430), (133, 424))):
+        # Their list is longer than what programs hand over at once.
+        many = {f"b{number}" + "ä" * 100: b"" for number in range(700)}
+        for manager, icon, more in ("thunar", (267, 430), many), ("nautilus", (133, 424), {}):
             with self.subTest(manager):
                 self.viewer.requests.clear()
-                folder, _ = self.open_folder(manager, "drag", {"a b.txt": b"dragged"})
+                folder, window = self.open_folder(manager, "drag", {"a b.txt": b"dragged", **more})
+                window.select_all()
                 answer = self.drag_away(icon)
                 path = str(folder / "a b.txt")
-                self.assertEqual(answer["files"],
-                                 [{"dragPath": path, "fileName": "a b.txt", "isFolder": "0"}])
+                self.assertEqual(len(answer["files"]), 1 + len(more))
+                self.assertIn({"dragPath": path, "fileName": "a b.txt", "isFolder": "0"},
+                              answer["files"])
                 time.sleep(5.5)  # the viewer's user looks for a place
                 self.viewer.request("fileListRequest", ID="7", files=[
                     {"dragPath": path}, {"dragPath": "/etc"}])

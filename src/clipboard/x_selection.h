@@ -30,7 +30,8 @@ class XSelection {
   /// Reads what another program offers, a text/uri-list for files. Empty without an answer
   /// within a second, and when this service is the owner: a viewer's text is not for others.
   /// What exceeds `limit` by more than a few bytes is left with the owner.
-  static std::string get_data(SelectionDataType type, size_t limit);
+  static std::string get_data(SelectionDataType type, size_t limit,
+                              const char* selection = "CLIPBOARD");
 
  private:
   class Owner;

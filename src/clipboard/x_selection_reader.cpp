@@ -17,7 +17,7 @@ class Reader {
   Reader(const Reader&) = delete;
   Reader& operator=(const Reader&) = delete;
 
-  bool Open();
+  bool Open(const char* selection);
   std::string Read(const char* target);
 
  private:
@@ -39,7 +39,7 @@ class Reader {
   xcb_atom_t selection_ = 0, property_ = 0, incr_ = 0, utf8_ = 0, uri_list_ = 0;
 };
 
-bool Reader::Open() {
+bool Reader::Open(const char* selection) {
   if (!xcb_.connect()) {
     LogError(LOG_QMF, "[{}] Failed to connect X server", kTag);
     return false;
@@ -48,7 +48,7 @@ bool Reader::Open() {
     time_limit_.emplace(xcb_get_file_descriptor(connection.get()));
   const uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
   window_ = xcb_.create_window(kClipboardWindow, XCB_CW_EVENT_MASK, &events);
-  selection_ = xcb_.intern_atom("CLIPBOARD", true);
+  selection_ = xcb_.intern_atom(selection, true);
   property_ = xcb_.intern_atom(kReaderProperty, true);
   incr_ = xcb_.intern_atom("INCR", true);
   utf8_ = xcb_.intern_atom("UTF8_STRING", true);
@@ -118,9 +118,9 @@ std::optional<std::string> Reader::TextOf(const xcb_get_property_reply_t& reply)
 
 }  // namespace
 
-std::string XSelection::get_data(SelectionDataType type, size_t limit) {
+std::string XSelection::get_data(SelectionDataType type, size_t limit, const char* selection) {
   Reader reader(limit);
-  if (!reader.Open()) return "";
+  if (!reader.Open(selection)) return "";
   if (type == SelectionDataType::FileList) return reader.Read("text/uri-list");
   std::string text = reader.Read("UTF8_STRING");
   return text.empty() ? reader.Read("STRING") : text;

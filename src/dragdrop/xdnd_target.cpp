@@ -4,12 +4,13 @@
 
 #include "base/logger.h"
 #include "clipboard/x_events.h"
+#include "clipboard/x_selection.h"
 #include "dragdrop/xdnd.h"
 
 namespace {
 constexpr char kTag[] = "DragDrop";
 constexpr uint32_t kOpacity = std::numeric_limits<uint32_t>::max() / 1000;
-constexpr uint32_t kLongestList = 1 << 20;  // in 4 bytes
+constexpr size_t kLongestList = 64 << 20;
 }  // namespace
 
 bool XdndTarget::Open() {
@@ -30,31 +31,19 @@ bool XdndTarget::Open() {
 }
 
 std::optional<std::string> XdndTarget::Tick() {
+  bool dragged = false;
   while (const auto event = xcb_.poll_for_event()) {
-    const int type = XEventType(*event);
-    if (type == XCB_CLIENT_MESSAGE)
-      OnMessage(reinterpret_cast<const xcb_client_message_event_t&>(*event));
-    if (type != XCB_SELECTION_NOTIFY) continue;
-    const auto& answer = reinterpret_cast<const xcb_selection_notify_event_t&>(*event);
-    const auto reply =
-        xcb_.get_property(window_, true, answer.property, XCB_ATOM_ANY, 0, kLongestList);
-    if (reply && reply->type != XCB_ATOM_NONE && reply->format == 8)
-      return std::string(static_cast<const char*>(xcb_get_property_value(reply.get())),
-                         static_cast<size_t>(xcb_get_property_value_length(reply.get())));
+    if (XEventType(*event) != XCB_CLIENT_MESSAGE) continue;
+    const auto& message = reinterpret_cast<const xcb_client_message_event_t&>(*event);
+    const std::string type = xcb_.get_atom_name(message.type);
+    if (type == "XdndEnter" && !source_) source_ = message.data.data32[0];
+    dragged |= type == "XdndPosition" && source_;
   }
-  return {};
-}
-
-void XdndTarget::OnMessage(const xcb_client_message_event_t& message) {
-  const std::string type = xcb_.get_atom_name(message.type);
-  if (type == "XdndEnter" && !source_) source_ = message.data.data32[0];
-  if (type != "XdndPosition" || !source_) return;
-  const xcb_atom_t uri_list = xcb_.intern_atom("text/uri-list", true);
-  const auto connection = xcb_.get_connection();
-  if (!connection) return;
+  if (!dragged) return {};
   LogDebug(LOG_QMF, "[{}] Send xdnd selection request to source window, window name: {}", kTag,
            xcb_.get_window_name(source_));
-  xcb_convert_selection(connection.get(), window_, xcb_.intern_atom("XdndSelection", true),
-                        uri_list, uri_list, XCB_CURRENT_TIME);
-  xcb_flush(connection.get());
+  std::string list =
+      XSelection::get_data(SelectionDataType::FileList, kLongestList, "XdndSelection");
+  if (list.empty()) return {};
+  return list;
 }

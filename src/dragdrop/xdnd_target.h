@@ -17,8 +17,6 @@ class XdndTarget {
   std::optional<std::string> Tick();
 
  private:
-  void OnMessage(const xcb_client_message_event_t& message);
-
   Xcb xcb_;
   xcb_window_t window_ = 0;
   xcb_window_t source_ = 0;
