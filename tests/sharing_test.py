@@ -13,7 +13,7 @@ import unittest
 
 from file_window import FileWindow, make_folder
 from machine import enter_namespaces, hanging_disk, wait_for
-from scene import Scene
+from scene import TERMINAL, Scene
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
 from sharing import CAPABILITIES, FEATURES, SharingViewer  # noqa: E402
@@ -204,6 +204,19 @@ class Daemon(SharingTest, unittest.TestCase):
                 self.assertEqual(answer["ID"], "7")
                 self.assertEqual([file["dragPath"] for file in answer["files"]], [path])
                 self.assertEqual(self.viewer.channel.download(path), b"dragged")
+
+    def test_a_drag_that_came_back_presses_no_key(self):
+        self.manage_windows()
+        self.open_folder("thunar", "back", {"a b.txt": b"dragged"})
+        self.drag_away((232, 430))
+        self.viewer.request("fileDragLeave")
+        session = self.viewer.session
+        session.input(0x06, 0, 600 << 16 | 500)
+        session.click(*TERMINAL)
+        time.sleep(6)
+        session.type("after\r")
+        self.assertTrue(wait_for(lambda: "after" in self.scene.typed.read_text()))
+        self.assertNotIn("\x1b", self.scene.typed.read_text())
 
 
 class OnDemandEdition(SharingTest, unittest.TestCase):

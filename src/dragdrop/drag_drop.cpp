@@ -265,7 +265,7 @@ void DragDrop::OnFileDragQuery() {
   auto target = std::make_unique<XdndTarget>();
   if (!target->Open()) return;
   target_ = std::move(target);
-  downloading_ = true;
+  downloading_ = dragging_ = true;
   download_deadline_ = Clock::now() + kDownloadLimit;
   Tick();
   // The program that drags must see the pointer move over the new window.
@@ -308,8 +308,10 @@ void DragDrop::OnFileListRequest(const Json& request) {
 }
 
 void DragDrop::StopDragDropDownload() {
-  if (std::exchange(downloading_, false)) {
-    // Ends the drag of the local program, whose button the viewer still holds.
+  downloading_ = false;
+  if (std::exchange(dragging_, false) && session_->holds_button()) {
+    // Ends the drag of the local program. Without the button it is over, and a key would reach
+    // whatever the user works in.
     LogDebug(LOG_QMF, "[{}] Call key ESC and left mouse button leave", kTag);
     Xcb xcb;
     const uint8_t escape = xcb.connect() ? xcb.get_keycode(kEscape, nullptr) : 0;
@@ -345,6 +347,7 @@ void DragDrop::Tick() {
       SendQueryResponse(*list);
     }
   }
+  dragging_ = dragging_ && session_->holds_button();
   if (downloading_ && Clock::now() > download_deadline_) StopDragDropDownload();
 
   if (source_ && !mount_ && Clock::now() > drag_deadline_) StopAllUpload();

@@ -29,6 +29,7 @@ struct DragDropSession {
   std::function<void(int16_t x, int16_t y, bool relative)> move_pointer;
   std::function<void(uint8_t keycode, bool pressed)> press_key;
   std::function<void()> release_button;
+  std::function<bool()> holds_button;
 
   // DragDrop's own. Each viewer is told of a copy, so each has its lists.
   mutable std::atomic<int> waiting_lists = 0;  // of copied files
@@ -114,6 +115,7 @@ class DragDrop {
   // Download: to the viewer.
   std::unique_ptr<XdndTarget> target_;
   bool downloading_ = false;
+  bool dragging_ = false;  // the viewer has not let go of the button since
   LocalFiles download_files_;
   Clock::time_point download_deadline_;
 

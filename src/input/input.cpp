@@ -237,3 +237,4 @@ void CInput::MouseMove(int16_t x, int16_t y, bool relative) {
 }
 
 void CInput::MouseClick(uint8_t button, bool pressed) { injector_->Button(button, pressed); }
+bool CInput::IsPressed(uint8_t button) const { return injector_->IsPressed(button); }

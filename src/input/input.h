@@ -50,6 +50,8 @@ class CInput : public CBaseObj, public CBaseThread {
   // These too; drag and drop plays its own part with them.
   void MouseMove(int16_t x, int16_t y, bool relative);
   void MouseClick(uint8_t button, bool pressed);
+  /// Whether this viewer holds the button.
+  bool IsPressed(uint8_t button) const;
   void InjectKeycode(uint8_t keycode, bool pressed);
 
  private:

@@ -46,6 +46,11 @@ void InputInjector::Button(uint8_t button, bool pressed) {
   SendButton(button, pressed);
 }
 
+bool InputInjector::IsPressed(uint8_t button) {
+  std::lock_guard lock(mutex_);
+  return buttons_[button];
+}
+
 void InputInjector::Move(int16_t x, int16_t y, bool relative) {
   if (use_xtest_) {
     if (auto screen = ScreenMgr::Instance()) screen->GetXcb().fake_motion(x, y, relative);

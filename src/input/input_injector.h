@@ -24,6 +24,7 @@ class InputInjector {
   void Key(uint8_t keycode, bool pressed);
   /// Takes an X button.
   void Button(uint8_t button, bool pressed);
+  bool IsPressed(uint8_t button);
   void Move(int16_t x, int16_t y, bool relative);
   /// One step for each direction that is not 0: left and down are positive.
   void Wheel(int horizontal, int vertical);

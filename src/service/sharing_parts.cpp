@@ -53,6 +53,7 @@ DragDrop::Session LendToDragDrop(const SessionContext& context) {
     input->InjectKeycode(keycode, pressed);
   };
   session->release_button = [input = context.input] { input->MouseClick(1, false); };
+  session->holds_button = [input = context.input] { return input->IsPressed(1); };
   return session;
 }
 

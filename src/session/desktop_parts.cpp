@@ -30,6 +30,7 @@ class InputPart : public SessionInput {
     input_->MouseMove(x, y, relative);
   }
   void MouseClick(uint8_t button, bool pressed) override { input_->MouseClick(button, pressed); }
+  bool IsPressed(uint8_t button) const override { return input_->IsPressed(button); }
   void InjectKeycode(uint8_t keycode, bool pressed) override {
     input_->InjectKeycode(keycode, pressed);
   }

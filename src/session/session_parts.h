@@ -43,6 +43,7 @@ class SessionInput : public SessionPart {
   /// For drag and drop, which plays a part of the viewer's.
   virtual void MouseMove(int16_t /*x*/, int16_t /*y*/, bool /*relative*/) {}
   virtual void MouseClick(uint8_t /*button*/, bool /*pressed*/) {}
+  virtual bool IsPressed(uint8_t /*button*/) const { return false; }
   virtual void InjectKeycode(uint8_t /*keycode*/, bool /*pressed*/) {}
 };
 
