@@ -117,6 +117,8 @@ class Daemon(SharingTest, unittest.TestCase):
         self.enterContext(hanging_disk(disk))
         self.desktop.copy(f"file://{folder}")
         time.sleep(1)  # by then its files are being listed, which nothing tells
+        self.viewer.copy(CONTENT)
+        self.assertTrue(wait_for(lambda: self.mount.name in self.desktop.paste("text/uri-list")))
         backend = self.scene.cloud.backend
         reports = backend.count("POST /session")
         self.viewer.session.link.close()

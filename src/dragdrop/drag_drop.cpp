@@ -2,7 +2,6 @@
 
 #include <boost/asio/post.hpp>
 #include <fstream>
-#include <future>
 #include <thread>
 
 #include "base/logger.h"
@@ -247,16 +246,17 @@ void DragDrop::StopAllUpload() {
 
 void DragDrop::SendUpdateClipboardRequest(const Session& session,
                                           const std::vector<std::string>& paths) {
-  ++session->waiting_lists;
-  Post([this, session, paths] {
-    const auto is_needless = [&] { return session->ended || session->waiting_lists > 0; };
-    --session->waiting_lists;
+  const auto copy = ++session->copies;
+  Post([=, this] {
+    const auto is_needless = [=] { return session->ended || session->copies != copy; };
     if (is_needless() || !FindUser()) return;
-    RequestFile file(*session->items, "REQ.DAT", ITEM_DRAG_DROP_3);
-    file.Write(std::string(R"({"files":)"));
-    if (!WriteFileList(file, paths, "copyPath", *user_, is_needless)) return;
-    file.Write(std::string(R"(,"request":"updateClipboard"})"));
-    file.Send();
+    lists_.Start([=, user = *user_] {
+      RequestFile file(*session->items, "REQ.DAT", ITEM_DRAG_DROP_3);
+      file.Write(std::string(R"({"files":)"));
+      if (!WriteFileList(file, paths, "copyPath", user, is_needless)) return;
+      file.Write(std::string(R"(,"request":"updateClipboard"})"));
+      file.Send();
+    });
   });
 }
 
@@ -277,9 +277,15 @@ void DragDrop::OnFileDragQuery() {
   session_->move_pointer(2, 2, true);
 }
 
-void DragDrop::SendQueryResponse(const std::string& uri_list) {
-  if (!user_) return;
-  download_files_ = FindLocalFiles(ParseUriList(uri_list), *user_);
+void DragDrop::FindCaughtFiles(const std::string& uri_list) {
+  const auto found = std::make_shared<std::promise<LocalFiles>>();
+  caught_files_ = found->get_future();
+  lists_.Start(
+      [=, user = *user_] { found->set_value(FindLocalFiles(ParseUriList(uri_list), user)); });
+}
+
+void DragDrop::SendQueryResponse(LocalFiles found) {
+  download_files_ = std::move(found);
   if (download_files_.empty()) return;
   download_deadline_ = Clock::time_point::max();  // the viewer's user may take his time
   Json files = Json::array();
@@ -297,14 +303,17 @@ void DragDrop::OnFileListRequest(const Json& request) {
   for (const Json& entry : JsonMember(request, "files"))
     if (std::string path = Text(entry, "dragPath"); download_files_.contains(path))
       paths.push_back(std::move(path));
-  RequestFile file(*session_->items, "RES.DAT", ITEM_DRAG_DROP_4);
-  file.Write(std::string(R"({"ID":)"));
-  file.Write(JsonMember(request, "ID"));
-  file.Write(std::string(R"(,"files":)"));
-  const auto is_needless = [this] { return session_->ended.load(); };
-  if (!WriteFileList(file, paths, "dragPath", *user_, is_needless)) return;
-  file.Write(std::string(R"(,"request":"fileListResponse"})"));
-  if (file.Send()) download_deadline_ = Clock::now() + kEndSoon;
+  lists_.Start([=, session = session_, user = *user_, id = JsonMember(request, "ID")] {
+    RequestFile file(*session->items, "RES.DAT", ITEM_DRAG_DROP_4);
+    file.Write(std::string(R"({"ID":)"));
+    file.Write(id);
+    file.Write(std::string(R"(,"files":)"));
+    const auto is_needless = [&] { return session->ended.load(); };
+    if (!WriteFileList(file, paths, "dragPath", user, is_needless)) return;
+    file.Write(std::string(R"(,"request":"fileListResponse"})"));
+    file.Send();
+  });
+  download_deadline_ = Clock::now() + kEndSoon;
 }
 
 void DragDrop::StopDragDropDownload() {
@@ -322,6 +331,7 @@ void DragDrop::StopDragDropDownload() {
     session_->release_button();
   }
   target_.reset();
+  caught_files_ = {};
   download_files_.clear();
 }
 
@@ -342,11 +352,13 @@ void DragDrop::Tick() {
     if (mount_->ended() || Clock::now() > files->deadline()) StopAllUpload();
   }
   if (target_) {
-    if (const auto list = target_->Tick()) {
+    if (auto list = target_->Tick()) {
       target_.reset();
-      SendQueryResponse(*list);
+      FindCaughtFiles(std::move(*list));
     }
   }
+  if (caught_files_.valid() && caught_files_.wait_for(0s) == std::future_status::ready)
+    SendQueryResponse(caught_files_.get());
   dragging_ = dragging_ && session_->holds_button();
   if (downloading_ && Clock::now() > download_deadline_) StopDragDropDownload();
 

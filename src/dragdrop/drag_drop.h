@@ -5,12 +5,14 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
 
 #include "base/boost_asio.h"
+#include "base/job_threads.h"
 #include "base/json.h"
 #include "base/user_rights.h"
 #include "clipboard/clipboard.h"
@@ -31,9 +33,9 @@ struct DragDropSession {
   std::function<void()> release_button;
   std::function<bool()> holds_button;
 
-  // DragDrop's own. Each viewer is told of a copy, so each has its lists.
-  mutable std::atomic<int> waiting_lists = 0;  // of copied files
-  mutable std::atomic<bool> ended = false;     // requests may still be on their way
+  // DragDrop's own.
+  mutable std::atomic<uint64_t> copies = 0;  // of this desktop, that the viewer was to hear of
+  mutable std::atomic<bool> ended = false;   // requests may still be on their way
 };
 
 /// Files between the viewers' desktops and this one, by copy and paste or by dragging.
@@ -45,7 +47,8 @@ struct DragDropSession {
 /// them as any other file.
 ///
 /// There is one folder and one pointer, so one session at a time has all this: the last that used
-/// it. All work is done on one thread, "DragDrop"; any thread may call.
+/// it. All work is done on one thread, "DragDrop", but for looking at the user's files: a disk may
+/// hang, so each list is made on a thread of its own. Any thread may call.
 class DragDrop {
  public:
   using Session = std::shared_ptr<const DragDropSession>;
@@ -59,8 +62,8 @@ class DragDrop {
   void SendUpdateClipboardRequest(const Session& session, const std::vector<std::string>& paths);
   /// The viewer uploads one of its files, to that path, through a file named by the id.
   void UpdateUploadFileInfo(const std::string& id, uint64_t size, const std::string& path);
-  /// Ends what this session has going on, and returns when nothing is left of it. A disk or a
-  /// display that hangs delays that, but not the caller for more than 5 s.
+  /// Ends what this session has going on, and returns when nothing is left of it. A display that
+  /// hangs delays that, but not the caller for more than 5 s.
   void StopAll(const Session& session);
 
  private:
@@ -81,7 +84,8 @@ class DragDrop {
   void OnFileDragQuery();
   void OnFileListRequest(const Json& request);
   void OnUpdateClipboard(const Json& request);
-  void SendQueryResponse(const std::string& uri_list);
+  void FindCaughtFiles(const std::string& uri_list);
+  void SendQueryResponse(LocalFiles found);
 
   bool IsNautilusAvailable();
   bool FindUser();
@@ -97,6 +101,7 @@ class DragDrop {
   void StopDragDropDownload();
 
   BoostAsio worker_{"DragDrop", 1};  // ends last: the others post to it
+  JobThreads lists_{"DragDropList"};
   boost::asio::steady_timer timer_{worker_.context()};
   Session session_;
   std::optional<UserAccount> user_;
@@ -116,6 +121,7 @@ class DragDrop {
   std::unique_ptr<XdndTarget> target_;
   bool downloading_ = false;
   bool dragging_ = false;  // the viewer has not let go of the button since
+  std::future<LocalFiles> caught_files_;
   LocalFiles download_files_;
   Clock::time_point download_deadline_;
 
