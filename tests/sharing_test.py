@@ -88,6 +88,12 @@ class SharingTest:
                 window.paste()
                 self.wait_for_files(folder)
 
+    def test_a_text_is_not_replaced_by_files_that_were_copied_before_it(self):
+        self.viewer.copy(CONTENT, meanwhile=lambda: self.viewer.session.copy("newer"))
+        self.assertTrue(wait_for(lambda: self.desktop.paste() == "newer"))
+        time.sleep(1)
+        self.assertEqual(self.desktop.paste(), "newer")
+
     def test_a_lost_viewer_is_an_error_to_the_program_that_pastes(self):
         program = self.begin_endless_copy()
         self.viewer.session.link.close()
@@ -123,6 +129,18 @@ class Daemon(SharingTest, unittest.TestCase):
         reports = backend.count("POST /session")
         self.viewer.session.link.close()
         backend.wait_for("POST /session", reports + 1, timeout=15)
+
+    def test_a_newer_text_ends_the_list_of_files_that_were_copied_before_it(self):
+        folder = make_folder(self.desktop, "slow")
+        disk = folder / "disk"
+        disk.mkdir()
+        with hanging_disk(disk):
+            self.desktop.copy(f"file://{folder}")
+            time.sleep(1)
+            self.desktop.copy("newer")
+            time.sleep(1)
+        time.sleep(1)
+        self.assertIsNone(self.viewer.find("updateClipboard"))
 
     def test_offers_what_is_copied_here(self):
         self.manage_windows()

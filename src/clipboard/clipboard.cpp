@@ -2,7 +2,6 @@
 
 #include <glib.h>
 
-#include <filesystem>
 #include <fstream>
 #include <optional>
 #include <utility>
@@ -117,4 +116,11 @@ bool Clipboard::ApplyRecvFile(const std::string& path) {
 void Clipboard::SetClipboardDataFromFileCopy(const std::vector<std::string>& paths) {
   offers_files_ = true;
   selection_.set_files(paths);
+}
+
+bool Clipboard::IsNewest(std::filesystem::file_time_type copied) {
+  auto newest = newest_.load();
+  while (newest < copied && !newest_.compare_exchange_weak(newest, copied)) {
+  }
+  return newest <= copied;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -26,6 +27,9 @@ class Clipboard {
   /// Offers the text of a received item to the desktop's programs. False when it holds none.
   bool ApplyRecvFile(const std::string& path);
   void SetClipboardDataFromFileCopy(const std::vector<std::string>& paths);
+  /// False when the viewer has copied something since then; else nothing older counts from now on.
+  /// A short item may arrive before a long one that was copied earlier.
+  bool IsNewest(std::filesystem::file_time_type copied);
   /// Withdraws what came from the viewer. What the desktop's programs offer stays.
   void StopSelectionOwner() { selection_.stop(); }
   /// Withdraws files only, not a text that the viewer has copied since.
@@ -36,5 +40,6 @@ class Clipboard {
  private:
   XSelection selection_;
   std::atomic<bool> offers_files_ = false;
+  std::atomic<std::filesystem::file_time_type> newest_ = std::filesystem::file_time_type::min();
   std::vector<std::string> copied_files_;
 };

@@ -54,7 +54,7 @@ class CDataCHProcess {
   /// files are not allowed).
   int RecvHandler(const DataChannelPacket& packet, std::string& name);
 
-  /// Where received items lie; without a trailing "/".
+  /// Where received items lie, dated when they began to arrive; without a trailing "/".
   std::string GetWorkDir() const { return work_dir_; }
   /// The kind that an item file says it has; ITEM_UNKNOWN when it cannot be read.
   static uint32_t GetFileType(const std::string& path);

@@ -62,6 +62,7 @@ int CItemTransfer::BeginReceive(const DataChannelPacket& info, const ItemDescrip
   size_ = item.size;
   id_ = item.id;
   count_ = DataChannelPacket::CountFor(size_);
+  begun_ = std::filesystem::file_time_type::clock::now();
   temp_path_ = fmt::format("{}.{:08X}", item_.dir, item_.timestamp);
   DeleteFileIfExists(temp_path_);
   if (!CreateEmptyFile()) return -6;
@@ -113,6 +114,8 @@ void CItemTransfer::EchoAck(const DataChannelPacket& packet) {
 int CItemTransfer::Complete(const DataChannelPacket& last) {
   lost_packets_->Finish();
   receive_file_.reset();
+  std::error_code ignored;
+  std::filesystem::last_write_time(temp_path_, begun_, ignored);
   if (rename(temp_path_.c_str(), path().c_str()) != 0) {
     LogError(LOG_OBJ, "[{}] Failed to rename to {}, err: {}", kTag, item_.name, errno);
     return -6;

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
+#include <filesystem>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -67,7 +68,8 @@ class CItemTransfer : public CBaseThread {
   /// The receiver has confirmed.
   void OnAck();
 
-  /// Takes the info packet of an incoming item. 1: the item is empty and thereby complete; 0, or
+  /// Takes the info packet of an incoming item, whose file will have the date of this moment: items
+  /// overtake one another. 1: the item is empty and thereby complete; 0, or
   /// -6 when its file cannot be made, -7 when it is too large.
   int BeginReceive(const DataChannelPacket& info, const ItemDescription& item);
   /// Takes any further packet. 1: the item is complete; 0; -6 when it could not be written.
@@ -131,6 +133,7 @@ class CItemTransfer : public CBaseThread {
   // Incoming.
   std::string temp_path_;
   UniqueFd receive_file_;
+  std::filesystem::file_time_type begun_;
   uint32_t count_ = 0;  // packets that the item's size makes
 
   PacketSet restored_missing_;

@@ -75,20 +75,22 @@ void DragDrop::StopAll(const Session& session) {
 void DragDrop::ParseJsonFile(const Session& session, const std::string& path) {
   auto request = ParseJson(ReadRequest(path));
   if (!request) return LogError(LOG_QMF, "[{}] A request that is no JSON", kTag);
-  Post([this, session, request = std::move(*request)] {
+  std::error_code ignored;
+  const auto time = std::filesystem::last_write_time(path, ignored);
+  Post([this, session, time, request = std::move(*request)] {
     if (session->ended) return;
     LogDebug(LOG_QMF, "[{}] ParseJsonFile() request: {}", kTag, Text(request, "request"));
     Bind(session);
-    if (FindUser()) Dispatch(request);
+    if (FindUser()) Dispatch(request, time);
   });
 }
 
-void DragDrop::Dispatch(const Json& request) {
+void DragDrop::Dispatch(const Json& request, CopyTime time) {
   const std::string name = Text(request, "request");
   if (name == "fileDragLeave") return OnFileDragLeave();
   if (name == "fileListRequest") return OnFileListRequest(request);
   if (name == "fileListResponse") return OnFileListResponse(request);
-  if (name == "updateClipboard") return OnUpdateClipboard(request);
+  if (name == "updateClipboard") return OnUpdateClipboard(request, time);
   const bool drags = name == "fileDragEnter" || name == "fileDropped" || name == "fileDragQuery";
   if (!drags || !IsNautilusAvailable()) return;
   if (name == "fileDragEnter") return OnFileDragEnter(request);
@@ -153,11 +155,13 @@ bool DragDrop::MountFuse(UploadKind kind, const std::shared_ptr<UploadFiles>& fi
   return true;
 }
 
-void DragDrop::OnUpdateClipboard(const Json& request) {
+void DragDrop::OnUpdateClipboard(const Json& request, CopyTime time) {
+  if (!session_->clipboard->IsNewest(time)) return;
   StopAllUpload();
   const auto files = MakeFiles(request, "copyPath");
   const auto paths = MountedPaths(*files);
   if (paths.empty() || !MountFuse(UploadKind::Copy, files)) return;
+  if (!session_->clipboard->IsNewest(time)) return StopAllUpload();
   session_->clipboard->SetClipboardDataFromFileCopy(paths);
   Tick();
 }
@@ -247,6 +251,7 @@ void DragDrop::StopAllUpload() {
 void DragDrop::SendUpdateClipboardRequest(const Session& session,
                                           const std::vector<std::string>& paths) {
   const auto copy = ++session->copies;
+  if (paths.empty()) return;
   Post([=, this] {
     const auto is_needless = [=] { return session->ended || session->copies != copy; };
     if (is_needless() || !FindUser()) return;

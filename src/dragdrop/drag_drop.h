@@ -4,6 +4,7 @@
 #include <boost/asio/steady_timer.hpp>
 #include <chrono>
 #include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <future>
 #include <memory>
@@ -58,7 +59,8 @@ class DragDrop {
 
   /// A request file of the viewer's, which may go afterwards.
   void ParseJsonFile(const Session& session, const std::string& path);
-  /// Tells the viewer which files were copied here. A newer copy ends the work on an older one.
+  /// Tells the viewer which files were copied here: none when it was something else. That ends the
+  /// work on an older copy.
   void SendUpdateClipboardRequest(const Session& session, const std::vector<std::string>& paths);
   /// The viewer uploads one of its files, to that path, through a file named by the id.
   void UpdateUploadFileInfo(const std::string& id, uint64_t size, const std::string& path);
@@ -68,13 +70,14 @@ class DragDrop {
 
  private:
   using Clock = std::chrono::steady_clock;
+  using CopyTime = std::filesystem::file_time_type;
   enum class UploadKind { Drag, Copy };
 
   void Post(std::function<void()> work);
 
   // All below run on the thread.
   void Bind(const Session& session);
-  void Dispatch(const Json& request);
+  void Dispatch(const Json& request, CopyTime time);
   void OnFileDragEnter(const Json& request);
   void OnFileListResponse(const Json& request);
   void OnFileDropped();
@@ -83,7 +86,7 @@ class DragDrop {
   void OnFileDragLeave();
   void OnFileDragQuery();
   void OnFileListRequest(const Json& request);
-  void OnUpdateClipboard(const Json& request);
+  void OnUpdateClipboard(const Json& request, CopyTime time);
   void FindCaughtFiles(const std::string& uri_list);
   void SendQueryResponse(LocalFiles found);
 

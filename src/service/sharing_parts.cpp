@@ -22,15 +22,18 @@ class ClipboardPart : public SessionClipboard {
     worker_.Join();
     clipboard_->StopSelectionOwner();
   }
-  void Apply(const std::string& path) override { clipboard_->ApplyRecvFile(path); }
+  void Apply(const std::string& path) override {
+    std::error_code ignored;
+    const auto time = std::filesystem::last_write_time(path, ignored);
+    if (clipboard_->IsNewest(time)) clipboard_->ApplyRecvFile(path);
+  }
   void Send(std::function<void(const std::vector<std::string>&)> copied) override {
     if (waiting_.exchange(true)) return;  // it will read what is offered then
     boost::asio::post(worker_.context(), [this, copied = std::move(copied)] {
       waiting_ = false;
       const std::string item = clipboard_->WriteSendFile();
-      if (item.empty()) return;
-      items_->push(item, nullptr);
-      if (const auto files = clipboard_->TakeCopiedFiles(); !files.empty()) copied(files);
+      if (!item.empty()) items_->push(item, nullptr);
+      copied(clipboard_->TakeCopiedFiles());
     });
   }
   void StopSelectionOwner() override { clipboard_->StopSelectionOwner(); }

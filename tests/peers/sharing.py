@@ -58,9 +58,9 @@ class SharingViewer:
     def find(self, name):
         return next((r for r in self.requests if r["request"] == name), None)
 
-    def request(self, name, **members):
+    def request(self, name, meanwhile=lambda: None, **members):
         text = json.dumps({"request": name, **members}).encode()
-        self.session.send_item("REQ.DAT", item_header(0x101, len(text) + 64) + text)
+        self.session.send_item("REQ.DAT", item_header(0x101, len(text) + 64) + text, meanwhile)
 
     def describe(self, files, key):
         """These files, as requests list them; a folder has no content."""
@@ -68,5 +68,5 @@ class SharingViewer:
         return [{key: "C:\\" + name, "fileName": name, "isFolder": str(int(content is None)),
                  "fileSize": str(len(content or b""))} for name, content in files.items()]
 
-    def copy(self, files):
-        self.request("updateClipboard", files=self.describe(files, "copyPath"))
+    def copy(self, files, meanwhile=lambda: None):
+        self.request("updateClipboard", meanwhile, files=self.describe(files, "copyPath"))

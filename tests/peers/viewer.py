@@ -264,16 +264,19 @@ class Session:
         self.link.send(DATA_C2S, bytes(packet))
         return name, content
 
-    def send_item(self, name, content):
-        """An item file for the host."""
+    def send_item(self, name, content, meanwhile=lambda: None):
+        """An item file for the host. `meanwhile` is done when the host knows of it only."""
         self.items += 1
+        item = self.items
         first = name.encode() + struct.pack("<xI16x2s", len(content), b"/")
         pieces = [first] + [content[i:i + 1436] for i in range(0, len(content), 1436)]
         for index, piece in enumerate(pieces, 1):
-            packet = bytearray(struct.pack("<4xB3x3IH2x", 2, self.items, len(pieces), index,
+            packet = bytearray(struct.pack("<4xB3x3IH2x", 2, item, len(pieces), index,
                                            24 + len(piece)) + piece.ljust(1436, b"\0"))
             packet[0] = functools.reduce(operator.xor, packet)
             self.link.send(DATA_C2S, bytes(packet))
+            if index == 1:
+                meanwhile()
 
     def copy(self, text):
         """Puts a text into the host's clipboard."""
