@@ -354,7 +354,8 @@ void DragDrop::Tick() {
       std::lock_guard lock(mutex_);
       files = mounted_files_;
     }
-    if (mount_->ended() || Clock::now() > files->deadline()) StopAllUpload();
+    if (mount_->ended() || Clock::now() > files->deadline(session_->last_receive()))
+      StopAllUpload();
   }
   if (target_) {
     if (auto list = target_->Tick()) {

@@ -33,6 +33,8 @@ struct DragDropSession {
   std::function<void(uint8_t keycode, bool pressed)> press_key;
   std::function<void()> release_button;
   std::function<bool()> holds_button;
+  /// When a part of the viewer's files last came.
+  std::function<std::chrono::steady_clock::time_point()> last_receive;
 
   // DragDrop's own.
   mutable std::atomic<uint64_t> copies = 0;  // of this desktop, that the viewer was to hear of

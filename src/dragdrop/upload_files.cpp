@@ -248,13 +248,11 @@ void UploadFiles::EndUpload(const Upload& upload) {
   if (node.upload == upload.number && !node.written.Cover(0, node.info.size)) node.Fail();
 }
 
-void UploadFiles::Extend() {
-  deadline_ = Clock::now() + (copying_ && unread_ == 0 ? kCopiedLimit : kIdleLimit);
-}
+void UploadFiles::Extend() { deadline_ = Clock::now() + (IsCopied() ? kCopiedLimit : kIdleLimit); }
 
-UploadFiles::Clock::time_point UploadFiles::deadline() const {
+UploadFiles::Clock::time_point UploadFiles::deadline(Clock::time_point last_receive) const {
   std::lock_guard lock(mutex_);
-  return deadline_;
+  return IsCopied() ? deadline_ : std::max(deadline_, last_receive + kIdleLimit);
 }
 
 void UploadFiles::set_deadline(Clock::time_point deadline) {

@@ -80,8 +80,9 @@ class UploadFiles {
   /// The writer has closed its file: what is missing now will not come.
   void EndUpload(const Upload& upload);
 
-  /// When nobody will need the files any more, as it looks now.
-  Clock::time_point deadline() const;
+  /// When nobody will need the files any more, as it looks now. `last_receive`: when a part of
+  /// any came, which may be too little to be written yet.
+  Clock::time_point deadline(Clock::time_point last_receive) const;
   void set_deadline(Clock::time_point deadline);
 
  private:
@@ -109,6 +110,7 @@ class UploadFiles {
   std::optional<Entry> FindPath(const std::string& path) const;
   void SetReadToEnd(Entry entry, bool value);
   void DropReadFiles();
+  bool IsCopied() const { return copying_ && unread_ == 0; }
   void Extend();
 
   const std::function<void(const Info&)> wanted_;

@@ -142,10 +142,9 @@ class CEnvData {
   std::atomic<uint32_t> encoder_profile_ = 0;  // 0 to 4; 3 is 4:4:4
   bool remote_usb_ = false;
 
-  // The session's record. Log lines and messages name the session by these two numbers.
+  // The session's record, and the number by which log lines and messages name the session.
   std::shared_ptr<Session> session_;
   std::atomic<uint32_t> session_index_ = 0;
-  std::atomic<int64_t> backend_session_id_ = 0;  // 0 until the back end gave one
 
   // One handle for each channel; null when the channel was not negotiated.
   std::shared_ptr<socket_stream_virtual> control_stream_;

@@ -159,6 +159,13 @@ bool PreSession::SendFTCData(int channel, const std::string& json, FileBlock dat
   return false;
 }
 
+FtcRecordReader::Clock::time_point PreSession::LastFTCReceive(int64_t session_id) const {
+  auto last = FtcRecordReader::Clock::time_point::min();
+  for (const auto& ftc : Running<PreSessionFTC>())
+    if (ftc->id() == session_id) last = std::max(last, ftc->last_receive());
+  return last;
+}
+
 bool PreSession::ForwardFTCRequest(int64_t id, int channel, std::string_view json,
                                    std::span<const std::byte> data) {
   for (const auto& file : Running<PreSessionFile>()) {

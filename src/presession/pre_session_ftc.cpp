@@ -1,7 +1,6 @@
 #include "presession/pre_session_ftc.h"
 
 #include "base/logger.h"
-#include "transfer/ftc_record_reader.h"
 
 namespace {
 std::atomic<int> g_last_serial = 0;
@@ -14,19 +13,20 @@ PreSessionFTC::PreSessionFTC(const Stream& connection, int64_t session_id,
       serial_(++g_last_serial),
       handle_request_(std::move(handle_request)),
       files_(MakeStream(TLV_FILE)),
+      reader_(files_),
       sender_(files_) {
   StartCommands();
 }
 
 void PreSessionFTC::Run() {
   LogInfo(LOG_QMF, "[{}] [{}][{}] Start", tag_, session_id_, serial_);
-  FtcRecordReader reader(files_);
   auto result = FtcRecordReader::Result::Record;
   while (!stopped() && sender_.WaitForRoom() &&
-         (result = reader.Read()) == FtcRecordReader::Result::Record) {
-    if (reader.json().empty() || handle_request_(serial_, reader.json(), reader.data())) continue;
+         (result = reader_.Read()) == FtcRecordReader::Result::Record) {
+    if (reader_.json().empty() || handle_request_(serial_, reader_.json(), reader_.data()))
+      continue;
     LogError(LOG_QMF, "[{}] [{}][{}] Failed handle request", tag_, session_id_, serial_);
-    const auto request = FtcRequest::Parse(reader.json());
+    const auto request = FtcRequest::Parse(reader_.json());
     if (request) Send(TransferErrorAnswer(*request, "parameter error"), {});
   }
   if (result == FtcRecordReader::Result::TooLong)

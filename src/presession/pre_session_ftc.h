@@ -6,6 +6,7 @@
 
 #include "presession/pre_session_channel.h"
 #include "transfer/cloud_file_stream_send_handler.h"
+#include "transfer/ftc_record_reader.h"
 
 /// A file-transfer channel: carries the requests and the blocks of files of a session that the
 /// viewer has beside it. Whoever serves them answers by the channel's serial number.
@@ -20,6 +21,7 @@ class PreSessionFTC : public PreSessionChannel {
   void Run() override;
   int64_t id() const override { return session_id_; }
   int serial() const { return serial_; }
+  FtcRecordReader::Clock::time_point last_receive() const { return reader_.last_receive(); }
   bool Send(const std::string& json, FileBlock data) { return sender_.Push(json, std::move(data)); }
 
  private:
@@ -27,5 +29,6 @@ class PreSessionFTC : public PreSessionChannel {
   const int serial_;
   const HandleRequest handle_request_;
   const Stream files_;
+  FtcRecordReader reader_;
   CCloudFileStreamSendHandler sender_;
 };

@@ -240,7 +240,9 @@ TEST_F(PreSessionTest, FileSessionGoesOnOverANewChannel) {
   PutLe(record, 100000, 4);
   record += text;
   second.link->SendTlvData(TLV_FILE, record.data(), record.size());
+  const auto before = std::chrono::steady_clock::now();
   second.link->SendTlvData(TLV_FILE, &content[200000], 50000);
+  EXPECT_TRUE(Eventually([&] { return channels_->LastFTCReceive(5) > before; }));
   second.link->SendTlvData(TLV_FILE, &content[250000], 50000);
   EXPECT_TRUE(second.Record().contains("md5"));
   const Json close = {{"request", "closeFile"}, {"fileID", "u"}};

@@ -152,7 +152,7 @@ std::shared_ptr<UsbRedirection> MakeUsb(const std::weak_ptr<PreSession>& channel
 SessionParts MakeSessionParts(const std::shared_ptr<PrinterJob>& printer,
                               const std::shared_ptr<PreSession>& channels) {
   SessionParts parts = MakeDesktopParts();
-  AddSharingParts(parts);
+  AddSharingParts(parts, channels);
   AddFileParts(parts, channels);
   parts.printer = [printer](const SessionContext& context) {
     return std::make_shared<CPrintMgr>(context, printer);

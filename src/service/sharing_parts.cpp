@@ -45,7 +45,8 @@ class ClipboardPart : public SessionClipboard {
   BoostAsio worker_{"Clipboard", 1};  // reads the selection, whose owner may not answer
 };
 
-DragDrop::Session LendToDragDrop(const SessionContext& context) {
+DragDrop::Session LendToDragDrop(const SessionContext& context,
+                                 const std::weak_ptr<PreSession>& channels) {
   auto session = std::make_shared<DragDropSession>();
   session->items = context.data->items();
   session->clipboard = GetClipboard(*context.env);
@@ -57,13 +58,17 @@ DragDrop::Session LendToDragDrop(const SessionContext& context) {
   };
   session->release_button = [input = context.input] { input->MouseClick(1, false); };
   session->holds_button = [input = context.input] { return input->IsPressed(1); };
+  session->last_receive = [record = context.env->session_, channels] {
+    const auto live = channels.lock();
+    return live ? live->LastFTCReceive(record->id()) : SessionPart::kNever;
+  };
   return session;
 }
 
 class DragDropPart : public SessionDragDrop {
  public:
-  DragDropPart(std::shared_ptr<DragDrop> engine, const SessionContext& context)
-      : engine_(std::move(engine)), session_(LendToDragDrop(context)) {}
+  DragDropPart(std::shared_ptr<DragDrop> engine, DragDrop::Session session)
+      : engine_(std::move(engine)), session_(std::move(session)) {}
 
   void Stop() override { engine_->StopAll(session_); }
   void HandleRequestFile(const std::string& path) override {
@@ -83,12 +88,13 @@ class DragDropPart : public SessionDragDrop {
 
 }  // namespace
 
-void AddSharingParts(SessionParts& parts) {
+void AddSharingParts(SessionParts& parts, const std::weak_ptr<PreSession>& channels) {
   FuseMount::CleanUp();
   parts.clipboard = [](const SessionContext& context) {
     return std::make_shared<ClipboardPart>(context);
   };
-  parts.drag_drop = [engine = std::make_shared<DragDrop>()](const SessionContext& context) {
-    return std::make_shared<DragDropPart>(engine, context);
+  const auto engine = std::make_shared<DragDrop>();
+  parts.drag_drop = [engine, channels](const SessionContext& context) {
+    return std::make_shared<DragDropPart>(engine, LendToDragDrop(context, channels));
   };
 }

@@ -11,6 +11,7 @@ bool FtcRecordReader::Receive(std::byte* to, size_t size) {
   while (size > 0) {
     const ssize_t got = stream_->recv(to, size, -1);
     if (got <= 0) return false;
+    last_receive_ = Clock::now();
     to += got;
     size -= static_cast<size_t>(got);
   }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <cstddef>
 #include <memory>
 #include <span>
@@ -17,6 +19,7 @@
 /// take 60 times its size.
 class FtcRecordReader {
  public:
+  using Clock = std::chrono::steady_clock;
   static constexpr uint32_t kLimit = 20 << 20;
 
   explicit FtcRecordReader(std::shared_ptr<socket_stream_virtual> stream)
@@ -25,6 +28,8 @@ class FtcRecordReader {
   enum class Result { Record, Ended, TooLong };
   /// Waits for the next record, which stays until the next call.
   Result Read();
+  /// When bytes last came, maybe of a record that isn't whole yet. Any thread may ask.
+  Clock::time_point last_receive() const { return last_receive_; }
   std::string_view json() const;
   std::span<const std::byte> data() const { return {buffer_.data() + json_size_, data_size_}; }
 
@@ -35,6 +40,7 @@ class FtcRecordReader {
   FileBlock buffer_;  // only grows
   size_t json_size_ = 0;
   size_t data_size_ = 0;
+  std::atomic<Clock::time_point> last_receive_ = Clock::time_point::min();
 };
 
 /// Writes a record without data in one frame. False when it is too long for one.
