@@ -12,7 +12,7 @@ import time
 import unittest
 
 from file_window import FileWindow, make_folder
-from machine import enter_namespaces, hanging_disk, wait_for
+from machine import Desktop, enter_namespaces, hanging_disk, wait_for
 from scene import TERMINAL, Scene
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
@@ -109,6 +109,15 @@ class SharingTest:
 
 
 class Daemon(SharingTest, unittest.TestCase):
+    def test_the_files_go_with_the_user_who_could_paste_them(self):
+        self.viewer.copy(CONTENT)
+        self.assertTrue(wait_for(self.is_mounted))
+        other = Desktop("bob", 4712)
+        self.addCleanup(other.end)
+        self.addCleanup(self.desktop.activate)
+        other.activate()
+        self.assert_nothing_left()
+
     def test_a_killed_service_leaves_nothing_to_the_next(self):
         program = self.begin_endless_copy()
         self.scene.host.service.kill()

@@ -101,15 +101,22 @@ void DragDrop::Dispatch(const Json& request, CopyTime time) {
 bool DragDrop::FindUser() {
   const auto active = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
   const std::string mount_point = active.xdg_runtime_dir + "/quillmerefuse";
-  if (mount_point != mount_point_) {  // another user
-    StopAllUpload();
-    StopDragDropDownload();
-    mount_point_ = mount_point;
-  }
+  if (mount_point != mount_point_) StopForOldUser();
+  mount_point_ = mount_point;
   user_ = active.IsGreeter() ? std::nullopt : UserAccount::Find(active.user);
   if (user_ && !active.xdg_runtime_dir.empty()) return true;
   LogError(LOG_QMF, "[{}] Nobody is logged in who could have files", kTag);
   return false;
+}
+
+void DragDrop::OnUserChanged() {
+  Post([this] { StopForOldUser(); });
+}
+
+void DragDrop::StopForOldUser() {
+  dragging_ = false;  // on a desktop that the keyboard no longer reaches
+  StopAllUpload();
+  StopDragDropDownload();
 }
 
 bool DragDrop::IsNautilusAvailable() {

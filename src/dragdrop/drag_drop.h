@@ -69,6 +69,8 @@ class DragDrop {
   /// Ends what this session has going on, and returns when nothing is left of it. A display that
   /// hangs delays that, but not the caller for more than 5 s.
   void StopAll(const Session& session);
+  /// Somebody else sits at the desktop now.
+  void OnUserChanged();
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -104,6 +106,7 @@ class DragDrop {
   void Tick();
   void StopAllUpload();
   void StopDragDropDownload();
+  void StopForOldUser();
 
   BoostAsio worker_{"DragDrop", 1};  // ends last: the others post to it
   JobThreads lists_{"DragDropList"};

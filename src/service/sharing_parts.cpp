@@ -4,6 +4,7 @@
 #include <boost/asio/post.hpp>
 
 #include "clipboard/clipboard.h"
+#include "desktop/active_session_monitor.h"
 #include "dragdrop/drag_drop.h"
 
 namespace {
@@ -94,6 +95,10 @@ void AddSharingParts(SessionParts& parts, const std::weak_ptr<PreSession>& chann
     return std::make_shared<ClipboardPart>(context);
   };
   const auto engine = std::make_shared<DragDrop>();
+  Systemd::ActiveSessionMonitor::Instance().connect(
+      [weak = std::weak_ptr(engine)](unsigned, unsigned) {
+        if (const auto live = weak.lock()) live->OnUserChanged();
+      });
   parts.drag_drop = [engine, channels](const SessionContext& context) {
     return std::make_shared<DragDropPart>(engine, LendToDragDrop(context, channels));
   };
