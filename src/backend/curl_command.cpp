@@ -19,6 +19,7 @@
 #include "base/registry.h"
 #include "base/text.h"
 #include "base/unique_fd.h"
+#include "base/user_rights.h"
 
 namespace {
 
@@ -259,6 +260,8 @@ int CurlCommand::RunOnce(std::string& error, uint32_t& http_status, std::string&
   }
   const UniqueFd input = MemoryFile(config);
   const UniqueFd body = data_.empty() ? UniqueFd() : MemoryFile(data_);
+  if (const auto user = body && !user_.empty() ? UserAccount::Find(user_) : std::nullopt)
+    fchown(body.get(), user->uid, user->gid);  // curl opens it by its name in /proc
   int ends[2];
   if (!input || (!data_.empty() && !body) || pipe2(ends, O_CLOEXEC) != 0) {
     error = ErrnoToString(errno);

@@ -251,15 +251,16 @@ TEST_F(BackendMachTest, OrdersOfThePolicyAreCarriedOut) {
   backend_.Answer("PUT /policy", {{"result", 20200}, {"commands", commands}});
   Start();
   ASSERT_TRUE(Present(1));
+  std::string orders;
+  EXPECT_TRUE(Eventually([&] { return (orders += sessions_.TakeOrders()).ends_with("LOGOUT;"); }));
   EXPECT_EQ(
-      sessions_.orders,
+      orders,
       "disconnect 3;upload;wake 192.0.2.1 9 0a 255.255.255.0;redeploy ABC true 7 in WAIT_LOGOUT;");
   EXPECT_EQ(relay_.stops, 1);
   EXPECT_FALSE(fs::exists(directory_ / "called"));
 
   // Sessions keep the device from moving to another team, but not from a restart, after which
   // the process ends so that a new one begins.
-  sessions_.orders = "";
   SessionMgr::Instance().SetExecutor(pool_);
   const auto session = SessionMgr::Instance().CreateSession(6, SESSION_FILE, 9, "", true, true);
   backend_.Answer(
@@ -275,7 +276,7 @@ TEST_F(BackendMachTest, OrdersOfThePolicyAreCarriedOut) {
   EXPECT_TRUE(Eventually([] { return interrupts == 1; }));
   signal(SIGINT, before);
   EXPECT_EQ(Called(), "-f|");
-  EXPECT_EQ(sessions_.orders, "");
+  EXPECT_EQ(sessions_.TakeOrders(), "");
   SessionMgr::Instance().DeleteSession(session->handle());
 }
 

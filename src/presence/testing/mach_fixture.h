@@ -33,30 +33,41 @@ inline const Json kShortInterval = {{"result", 20200},
 
 /// Keeps the back end's orders for the sessions, in their order.
 struct Sessions : ViewerSessions {
-  void DisconnectAll(int reason) override { orders += fmt::format("disconnect {};", reason); }
+  void DisconnectAll(int reason) override { Note(fmt::format("disconnect {};", reason)); }
   void DisconnectSessions(const std::vector<int64_t>& ids, int) override { disconnected = ids; }
   bool IsRemoteControlEnabledForAll() const override { return true; }
-  void UploadLogs() override { orders += "upload;"; }
+  void UploadLogs() override { Note("upload;"); }
   void Redeploy(const std::string& code, bool reset, int64_t team) override {
-    orders += fmt::format("redeploy {} {} {} in {};", code, reset, team, state());
+    Note(fmt::format("redeploy {} {} {} in {};", code, reset, team, state()));
   }
   std::shared_ptr<WakeOnLanSender> MakeWakeOnLan() {
     struct Sender : WakeOnLanSender {
-      explicit Sender(std::string& orders) : orders(orders) {}
+      explicit Sender(Sessions& sessions) : sessions(sessions) {}
       void Run() override {
         while (!stop_requested()) std::this_thread::sleep_for(1ms);
       }
       void AddRequest(const std::string& ip, int port, const std::string& mac,
                       const std::string& mask) override {
-        orders += fmt::format("wake {} {} {} {};", ip, port, mac, mask);
+        sessions.Note(fmt::format("wake {} {} {} {};", ip, port, mac, mask));
       }
-      std::string& orders;
+      Sessions& sessions;
     };
-    return std::make_shared<Sender>(orders);
+    return std::make_shared<Sender>(*this);
   }
 
   std::function<std::string()> state;  // the machine's
+  void Note(const std::string& order) {
+    std::lock_guard lock(mutex);
+    orders += order;
+  }
+  /// Those since the last call.
+  std::string TakeOrders() {
+    std::lock_guard lock(mutex);
+    return std::exchange(orders, "");
+  }
+
   std::vector<int64_t> disconnected;
+  std::mutex mutex;  // guards orders
   std::string orders;
 };
 
