@@ -71,9 +71,8 @@ std::unique_ptr<PreSession::Channel> PreSession::CreateChat(const Stream& stream
 std::unique_ptr<PreSession::Channel> PreSession::CreateFile(const Stream& stream,
                                                             const Json& viewer, bool rmm) {
   return Add(std::make_shared<PreSessionFile>(
-      stream, viewer, rmm, links_.controller,
-      [this](int channel, const std::string& json, FileBlock data) {
-        SendFTCData(channel, json, std::move(data));
+      stream, viewer, rmm, links_.controller, [this](int channel, FtcText json, FileBlock data) {
+        SendFTCData(channel, std::move(json), std::move(data));
       }));
 }
 
@@ -153,9 +152,9 @@ void PreSession::SendChatMessage(int64_t id, const std::string& text) {
     if (id > 0 && chat->id() == id) chat->SendMessage(text);
 }
 
-bool PreSession::SendFTCData(int channel, const std::string& json, FileBlock data) {
+bool PreSession::SendFTCData(int channel, FtcText json, FileBlock data) {
   for (const auto& ftc : Running<PreSessionFTC>())
-    if (ftc->serial() == channel) return ftc->Send(json, std::move(data));
+    if (ftc->serial() == channel) return ftc->Send(std::move(json), std::move(data));
   return false;
 }
 

@@ -45,7 +45,7 @@ class PreSession : public PreSessionChannels, public std::enable_shared_from_thi
   void SetFileTransferControl(bool up, bool down, int session) override;
 
   /// Sends a record on the file-transfer channel with that serial number. False without one.
-  bool SendFTCData(int channel, const std::string& json, FileBlock data);
+  bool SendFTCData(int channel, FtcText json, FileBlock data);
   /// When bytes last came on the file-transfer channels of that session.
   FtcRecordReader::Clock::time_point LastFTCReceive(int64_t session_id) const;
 

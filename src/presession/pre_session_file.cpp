@@ -31,20 +31,20 @@ PreSessionFile::PreSessionFile(const Stream& connection, const Json& viewer, boo
       file_stream_(MakeStream(TLV_FILE)),
       items_(std::make_shared<CDataCHProcess>(MakeStream(TLV_DATA_S2C))),
       browser_(MakeStream(TLV_DATA_S2C), MakeItemChannel(items_, 0)),
-      transfers_({.user = [this] { return browser_.user(); },
-                  .answer =
-                      [this, answer = std::move(answer)](int channel, const std::string& json,
-                                                         FileBlock data) {
-                        if (channel == kNoChannel)
-                          end_answer_ = json;
-                        else
-                          answer(channel, json, std::move(data));
-                      },
-                  .finished =
-                      [](int64_t session_id, const FileTransferRecord& record) {
-                        SessionMgr::Instance().ReportFileTransfer(session_id, record);
-                      },
-                  .desktop_upload = nullptr}) {
+      transfers_(
+          {.user = [this] { return browser_.user(); },
+           .answer =
+               [this, answer = std::move(answer)](int channel, FtcText json, FileBlock data) {
+                 if (channel == kNoChannel)
+                   end_answer_ = json.Take();
+                 else
+                   answer(channel, std::move(json), std::move(data));
+               },
+           .finished =
+               [](int64_t session_id, const FileTransferRecord& record) {
+                 SessionMgr::Instance().ReportFileTransfer(session_id, record);
+               },
+           .desktop_upload = nullptr}) {
   items_->SetAckMode(1);
   items_->SetFile64(true);
   MakeSession(rmm ? SESSION_FILE_RMM : SESSION_FILE, viewer);

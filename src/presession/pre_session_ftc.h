@@ -22,7 +22,7 @@ class PreSessionFTC : public PreSessionChannel {
   int64_t id() const override { return session_id_; }
   int serial() const { return serial_; }
   FtcRecordReader::Clock::time_point last_receive() const { return reader_.last_receive(); }
-  bool Send(const std::string& json, FileBlock data) { return sender_.Push(json, std::move(data)); }
+  bool Send(FtcText json, FileBlock data) { return sender_.Push(std::move(json), std::move(data)); }
 
  private:
   const int64_t session_id_;

@@ -34,9 +34,9 @@ class CRemoteFTCHandler : public SessionTransfers {
                     const std::weak_ptr<PreSession>& channels)
       : transfers_({.user = [env = context.env] { return DesktopUser(*env); },
                     .answer =
-                        [channels](int channel, const std::string& json, FileBlock data) {
+                        [channels](int channel, FtcText json, FileBlock data) {
                           if (const auto live = channels.lock())
-                            live->SendFTCData(channel, json, std::move(data));
+                            live->SendFTCData(channel, std::move(json), std::move(data));
                         },
                     .finished = std::move(events.finished),
                     .desktop_upload = std::move(events.upload)}) {}

@@ -20,15 +20,9 @@ CCloudFileStreamSendHandler::~CCloudFileStreamSendHandler() {
   thread_.join();
 }
 
-bool CCloudFileStreamSendHandler::Push(std::string_view json, FileBlock data) {
+bool CCloudFileStreamSendHandler::Push(FtcText json, FileBlock data) {
   if (json.empty()) return false;
-  Record record;
-  PutLe(record.head, json.size() + 1, 4);
-  PutLe(record.head, data.size(), 4);
-  record.head += json;
-  record.head += '\0';  // viewers rely on it
-  record.data = std::move(data);
-
+  Record record{std::move(json), std::move(data)};
   std::lock_guard lock(mutex_);
   if (stop_) return false;
   queued_ += record.size();
@@ -55,25 +49,31 @@ void CCloudFileStreamSendHandler::Run() {
   while (true) {
     changed_.wait(lock, [&] { return stop_ || !queue_.empty(); });
     if (stop_) return;
-    const Record record = std::move(queue_.front());
+    Record record = std::move(queue_.front());
     queue_.pop_front();
+    const size_t size = record.size();
     lock.unlock();
     const bool sent = Send(record);
     lock.lock();
-    queued_ -= record.size();
+    queued_ -= size;
     if (!sent) stop_ = true;
     changed_.notify_all();
   }
 }
 
-bool CCloudFileStreamSendHandler::Send(const Record& record) {
+bool CCloudFileStreamSendHandler::Send(Record& record) {
   const auto send = [&](const void* data, size_t size) {
     if (stream_->send_in_frames(data, size, kMaxPiece) == static_cast<ssize_t>(size)) return true;
     LogError(LOG_QMF, "[FTC] Failed to send");
     return false;
   };
   // The text and the first bytes of the data share a frame.
-  std::string first = record.head;
+  const std::string json = record.json.Take();
+  std::string first;
+  PutLe(first, json.size() + 1, 4);
+  PutLe(first, record.data.size(), 4);
+  first += json;
+  first += '\0';  // viewers rely on it
   const size_t beside = std::min(record.data.size(), kMaxPiece - first.size() % kMaxPiece);
   first.append(reinterpret_cast<const char*>(record.data.data()), beside);
   return send(first.data(), first.size()) &&

@@ -5,8 +5,6 @@
 #include <deque>
 #include <memory>
 #include <mutex>
-#include <string>
-#include <string_view>
 #include <thread>
 
 #include "transfer/ftc_message.h"
@@ -21,7 +19,7 @@ class CCloudFileStreamSendHandler {
   ~CCloudFileStreamSendHandler();
 
   /// Queues one record; never waits. False for an empty text and after the end.
-  bool Push(std::string_view json, FileBlock data = {});
+  bool Push(FtcText json, FileBlock data = {});
   /// For whoever causes the answers: waits while too much is queued. False after the end.
   bool WaitForRoom();
   /// Ends the sending, as a failed send does.
@@ -29,13 +27,13 @@ class CCloudFileStreamSendHandler {
 
  private:
   struct Record {
-    std::string head;  // both lengths and the JSON text
+    FtcText json;
     FileBlock data;
-    size_t size() const { return head.size() + data.size(); }
+    size_t size() const { return json.size() + data.size(); }
   };
 
   void Run();
-  bool Send(const Record& record);
+  bool Send(Record& record);
 
   const std::shared_ptr<socket_stream_virtual> stream_;
   std::mutex mutex_;  // guards what follows

@@ -61,7 +61,7 @@ TEST(FtcRecordReader, ReadsRecordsAcrossFrames) {
 TEST(CCloudFileStreamSendHandler, SendsRecordsWholeAndInOrder) {
   Ends ends;
   CCloudFileStreamSendHandler sender(ends.stream);
-  EXPECT_FALSE(sender.Push(""));
+  EXPECT_FALSE(sender.Push({}));
   std::string expected;
   for (const size_t size : {0u, 1985u, 1986u, 1987u, 4500u, 204800u}) {
     const std::string json(size == 4500 ? 1991 : 5, 'j');  // 1991: the head fills a frame
@@ -78,7 +78,7 @@ TEST(CCloudFileStreamSendHandler, SendsRecordsWholeAndInOrder) {
   EXPECT_TRUE(received == expected);
 
   ends.viewer->Close();
-  EXPECT_TRUE(Eventually([&] { return !sender.Push("{}"); }));
+  EXPECT_TRUE(Eventually([&] { return !sender.Push(std::string("{}")); }));
   EXPECT_FALSE(sender.WaitForRoom());
 }
 

@@ -29,14 +29,14 @@ class CCloudFileTaskBase {
   virtual std::string FileResponse(bool allowed) const = 0;
 
   struct Block {
-    std::string answer;
+    FtcText answer;
     FileBlock data;
   };
   /// Both are empty for a task of the other direction.
   virtual Block DownloadBlock(const std::string& /*block_id*/) { return {}; }
-  virtual std::string UploadBlock(const std::string& /*block_id*/, std::span<const std::byte>,
-                                  int /*compressed_type*/) {
-    return "";
+  virtual FtcText UploadBlock(const std::string& /*block_id*/, std::span<const std::byte>,
+                              int /*compressed_type*/) {
+    return {};
   }
 
   /// Ends the transfer. False, with the reason, when the file is not complete.

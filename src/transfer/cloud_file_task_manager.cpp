@@ -81,7 +81,7 @@ void CCloudFileTaskManager::OnBlockRequest(CCloudFileTaskBase& task, int channel
     else
       block.answer = task.UploadBlock(block_id, data, JsonToInt(request["compressedType"]));
   }
-  if (!block.answer.empty()) links_.answer(channel, block.answer, std::move(block.data));
+  if (!block.answer.empty()) links_.answer(channel, std::move(block.answer), std::move(block.data));
 }
 
 void CCloudFileTaskManager::OnEndRequest(int64_t session_id, int channel,

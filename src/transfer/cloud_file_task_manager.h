@@ -22,7 +22,7 @@ struct FileTransferLinks {
   /// Whose files they are, asked for each new one; none: nobody's just now.
   std::function<std::optional<UserAccount>()> user;
   /// Sends a record on one of the viewer's file-transfer channels.
-  std::function<void(int channel, const std::string& json, FileBlock data)> answer;
+  std::function<void(int channel, FtcText json, FileBlock data)> answer;
   std::function<void(int64_t session_id, const FileTransferRecord&)> finished;
   CCloudFileTaskUpload::DesktopUpload desktop_upload;
 };

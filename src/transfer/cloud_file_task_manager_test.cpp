@@ -122,7 +122,8 @@ class Transfers : public testing::Test {
   CCloudFileTaskManager manager_{
       {.user = [this] { return user_; },
        .answer =
-           [this](int channel, const std::string& json, FileBlock data) {
+           [this](int channel, FtcText text, FileBlock data) {
+             const std::string json = text.Take();
              EXPECT_EQ(channel, 3);
              answers_.push_back({Json::parse(json, nullptr, false), Text(data)});
              raw_answer_ = json;
@@ -225,6 +226,18 @@ TEST_F(Transfers, UploadAppearsWhenItIsComplete) {
   EXPECT_EQ(status.st_mtime, FileTimeToUnixTime(133485408000000000));
   ASSERT_EQ(finished_.size(), 1u);
   EXPECT_EQ(finished_[0].path, Path("b"));
+}
+
+TEST_F(Transfers, LargeBlocksAreCheckedBesideTheNextOnes) {
+  constexpr size_t kSize = 2 << 20;
+  const std::string noise = Noise(kSize), plain(kSize, 'x');
+  FileBlock packed;
+  ASSERT_TRUE(CompressBlock(Bytes(plain), &packed));
+  Upload("b", 2 * kSize, kSize, {{"compressedOption", 1}});
+  EXPECT_EQ(Block(0, noise)["md5"], MD5(noise));
+  EXPECT_EQ(Block(1, Text(packed), 1)["md5"], MD5(plain));
+  EXPECT_FALSE(Close("u1").contains("error"));
+  EXPECT_TRUE(Read(Path("b")) == noise + plain);
 }
 
 TEST_F(Transfers, UnfinishedUploadLeavesTheOldFile) {

@@ -147,9 +147,8 @@ bool CCloudFileTaskUpload::WriteBlock(int64_t index, std::span<const std::byte> 
   return true;
 }
 
-std::string CCloudFileTaskUpload::UploadBlock(const std::string& block_id,
-                                              std::span<const std::byte> data,
-                                              int compressed_type) {
+FtcText CCloudFileTaskUpload::UploadBlock(const std::string& block_id,
+                                          std::span<const std::byte> data, int compressed_type) {
   FtcAnswer answer("uploadBlock");
   answer.Add("fileID", file_id_).Add("blockID", block_id);
   const int64_t index = BlockIndex(block_id, written_.size());
@@ -160,15 +159,19 @@ std::string CCloudFileTaskUpload::UploadBlock(const std::string& block_id,
         compress_ && compressed_type & kZlibBlocks && UncompressBlock(data, block_size_, &plain);
     data = {plain.data(), plain.size()};
   }
-  const auto mode = data.size() >= kLargeBlock ? std::launch::async | std::launch::deferred
-                                               : std::launch::deferred;
-  auto md5 = std::async(mode, [data] { return CalcMD5(data); });
-  // Without "md5" the viewer sends the block again.
-  if (valid && WriteBlock(index, data))
-    answer.Add("md5", md5.get());
-  else
+  if (!valid || !WriteBlock(index, data)) {  // without "md5" the viewer sends it again
     LogError(LOG_QMF, "[{}] File {} upload block {} refused", kTag, file_name_, block_id);
-  return answer.Dump();
+    return answer.Dump();
+  }
+  if (data.size() < kLargeBlock) return answer.Add("md5", CalcMD5(data)).Dump();
+
+  // The next block arrives and is written meanwhile.
+  if (plain.empty()) plain.assign(data.data(), data.data() + data.size());
+  const size_t size = plain.size();
+  return {std::async([answer = std::move(answer), block = std::move(plain)]() mutable {
+            return answer.Add("md5", CalcMD5({block.data(), block.size()})).Dump();
+          }),
+          size};
 }
 
 bool CCloudFileTaskUpload::CloseFile(std::string* error) {

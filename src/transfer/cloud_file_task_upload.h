@@ -27,8 +27,8 @@ class CCloudFileTaskUpload : public CCloudFileTaskBase {
   bool ParseRequest(const FtcRequest& request) override;
   bool Open(const UserAccount& user, std::string* error) override;
   std::string FileResponse(bool allowed) const override;
-  std::string UploadBlock(const std::string& block_id, std::span<const std::byte> data,
-                          int compressed_type) override;
+  FtcText UploadBlock(const std::string& block_id, std::span<const std::byte> data,
+                      int compressed_type) override;
   bool CloseFile(std::string* error) override;
   void Discard() override;
   FileTransferRecord Describe(bool complete) const override;

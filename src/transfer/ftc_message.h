@@ -2,9 +2,11 @@
 
 #include <boost/container/vector.hpp>
 #include <cstddef>
+#include <future>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "base/json.h"
 
@@ -40,6 +42,25 @@ class FtcAnswer {
 
  private:
   OrderedJson json_;
+};
+
+/// The JSON text of an answer, maybe one that another thread still works on.
+class FtcText {
+ public:
+  FtcText(std::string text = "") : text_(std::move(text)) {}
+  /// `held`: the bytes that the work needs meanwhile.
+  FtcText(std::future<std::string> text, size_t held) : later_(std::move(text)), held_(held) {}
+
+  bool empty() const { return !later_.valid() && text_.empty(); }
+  /// Bytes of memory, before Take.
+  size_t size() const { return text_.size() + held_; }
+  /// Waits for it. To be called once.
+  std::string Take() { return later_.valid() ? later_.get() : std::move(text_); }
+
+ private:
+  std::string text_;
+  std::future<std::string> later_;
+  size_t held_ = 0;
 };
 
 /// Why a transfer did not begin. Empty when the request does not say which file it is about.

@@ -72,11 +72,12 @@ class Host {
   explicit Host(const std::shared_ptr<RelayConnection>& connection)
       : stream_(std::make_shared<socket_stream_virtual>(TLV_FILE, connection, true)),
         sender_(stream_),
-        transfers_({.user = [] { return UserAccount::Find(geteuid()); },
-                    .answer = [this](int, const std::string& json,
-                                     FileBlock data) { sender_.Push(json, std::move(data)); },
-                    .finished = nullptr,
-                    .desktop_upload = nullptr}),
+        transfers_(
+            {.user = [] { return UserAccount::Find(geteuid()); },
+             .answer = [this](int, FtcText json,
+                              FileBlock data) { sender_.Push(std::move(json), std::move(data)); },
+             .finished = nullptr,
+             .desktop_upload = nullptr}),
         reader_([this] {
           FtcRecordReader reader(stream_);
           while (sender_.WaitForRoom() && reader.Read() == FtcRecordReader::Result::Record)
