@@ -65,6 +65,8 @@ class FilesTest(unittest.TestCase):
             self.assertEqual(channel.download(path, compressedOption=1), content)
         self.assertEqual(channel.download("/etc/shadow"), "Permission denied")
         self.assertIn("Permission denied", channel.upload("/etc/new", b"x"))
+        for number in range(100):  # what the service has open
+            self.assertIsInstance(channel.download(f"/proc/self/fd/{number}"), str)
 
     def test_files_beside_a_remote_session(self):
         session = Viewer(self.cloud.relay).open(
