@@ -20,6 +20,7 @@ constexpr char kSystemColour[] = "gray";
 // The colours of the names are made for a white ground, whatever the theme.
 constexpr char kStyle[] =
     "textview { font-size: 11pt; } textview text { background-color: white; color: #1e1e1e; }"
+    "textview:disabled text { background-color: #e8e8e7; }"
     "textview text selection { background-color: #3584e4; color: white; }";
 
 std::string WithName(const char* format, const std::string& name) {

@@ -31,12 +31,16 @@ void SetTextColour(GtkLabel* label, Colour colour) {
   gtk_label_set_attributes(label, attributes.get());
 }
 
+Owned<GdkPixbuf, g_object_unref> LoadPicture(const std::string& resource) {
+  GLibError error;
+  GdkPixbuf* picture = gdk_pixbuf_new_from_resource(resource.c_str(), error.out());
+  if (!picture) g_error("Error loading file: %s", error.message());
+  return Owned<GdkPixbuf, g_object_unref>(picture);
+}
+
 void SetPicture(GtkImage* image, const std::string& resource) {
   constexpr int kDrawnScale = 2;
-  GLibError error;
-  const Owned<GdkPixbuf, g_object_unref> picture(
-      gdk_pixbuf_new_from_resource(resource.c_str(), error.out()));
-  if (!picture) g_error("Error loading file: %s", error.message());
+  const auto picture = LoadPicture(resource);
   const Owned<cairo_surface_t, cairo_surface_destroy> surface(
       gdk_cairo_surface_create_from_pixbuf(picture.get(), kDrawnScale, nullptr));
   gtk_image_set_from_surface(image, surface.get());

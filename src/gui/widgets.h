@@ -33,6 +33,8 @@ struct Colour {
 /// Replaces the colour of the whole text.
 void SetTextColour(GtkLabel* label, Colour colour);
 
+/// A picture of the resources. Ends the program when it isn't there.
+Owned<GdkPixbuf, g_object_unref> LoadPicture(const std::string& resource);
 /// Shows a picture of the resources, which is drawn at twice the size for sharp displays.
 void SetPicture(GtkImage* image, const std::string& resource);
 

@@ -8,12 +8,20 @@ constexpr Colour kShareCodeColour{5, 75, 191};
 constexpr Colour kGoodColour{114, 172, 95};
 constexpr Colour kBadColour{198, 0, 46};
 constexpr size_t kCodeLength = 9;
-constexpr unsigned kCopiedTime = 2500;  // ms
+constexpr unsigned kCopiedTime = 2500;    // ms
+constexpr double kUselessOpacity = 0.35;  // of a code that can't be copied
 
-// The buttons are drawn as pictures below them; what stays is the frame of the keyboard's focus.
 constexpr char kStyle[] =
+    // The buttons are drawn as pictures below them; what stays is the frame of the keyboard's
+    // focus, which would be cut off outside.
     ".over-picture { background: none; border: none; box-shadow: none; min-height: 0; padding: 0; }"
-    ".over-picture:focus { outline: 2px solid #1a5fb4; outline-offset: 0; }";
+    ".over-picture:focus { outline: 2px solid #1a5fb4; outline-offset: -2px; }"
+    "#button_disconnect:focus { outline-color: white; outline-offset: -4px; }"
+    // The picture grows with what it frames.
+    ".main-user { background: url('resource:///com/quillmere/kiv/assets/bg_main_user.png');"
+    " background-size: 100% 100%; padding: 8px 8px 8px 12px; }"
+    // A theme may put a dark ground below.
+    "menubar { background-color: #f6f5f4; }";
 
 void SetAsset(const WindowDescription& ui, const char* image, const std::string& file) {
   SetPicture(ui.Get<GtkImage>(image), kAssets + file);
@@ -36,9 +44,9 @@ MainWindow::MainWindow(bool gateway, Actions actions) : actions_(std::move(actio
                                             GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
 
   gtk_widget_set_visible(ui_.Get("imagemenuitem_gateway_address"), gateway);
+  gtk_window_set_default_icon(LoadPicture(std::string(kAssets) + "pic_about_logo.png").get());
   SetAsset(ui_, "image_logo", gateway ? "pic_main_logo_op.png" : "pic_main_logo.png");
   SetAsset(ui_, "image_main_round", "pic_main_round.png");
-  SetAsset(ui_, "image_bg_main_user", "bg_main_user.png");
   SetAsset(ui_, "image_connect", "pic_connect.png");
   SetTextColour(ui_.Get<GtkLabel>("label_share_code"), kShareCodeColour);
   AddActions();
@@ -82,7 +90,9 @@ void MainWindow::ShowShareCode(const std::string& code) {
 
 void MainWindow::SetWaiting(bool waiting) {
   g_object_set(ui_.Get("spinner_share_code"), "active", waiting, nullptr);
-  gtk_widget_set_sensitive(ui_.Get("button_copy_share_code"), !waiting && !code_.empty());
+  const bool usable = !waiting && !code_.empty();
+  gtk_widget_set_sensitive(ui_.Get("button_copy_share_code"), usable);
+  gtk_widget_set_opacity(ui_.Get("label_share_code"), usable ? 1 : kUselessOpacity);
   ShowCopyPicture();
 }
 
@@ -97,9 +107,7 @@ void MainWindow::ShowStatus(Status status, const std::string& text) {
 }
 
 void MainWindow::ShowUsers(const std::vector<std::string>& users) {
-  for (const char* id : {"image_bg_main_user", "image_connect", "label_main_user",
-                         "image_disconnect", "label_disconnect", "button_disconnect"})
-    gtk_widget_set_visible(ui_.Get(id), !users.empty());
+  gtk_widget_set_visible(ui_.Get("hbox_main_user"), !users.empty());
   if (users.empty()) return;
 
   std::string text = PlainText(users.front()), tooltip = text;
@@ -111,8 +119,7 @@ void MainWindow::ShowUsers(const std::vector<std::string>& users) {
           (tooltip.empty() ? "Remote session (" : "\nRemote session (") + PlainText(user) + ")";
   }
   gtk_label_set_text(ui_.Get<GtkLabel>("label_main_user"), text.c_str());
-  for (const char* id : {"label_main_user", "image_bg_main_user"})
-    gtk_widget_set_tooltip_text(ui_.Get(id), tooltip.c_str());
+  gtk_widget_set_tooltip_text(ui_.Get("hbox_main_user"), tooltip.c_str());
 }
 
 void MainWindow::Copy() {

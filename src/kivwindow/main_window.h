@@ -25,7 +25,7 @@ class MainWindow {
 
   /// Shows nine characters in groups of three; any other text leaves the code as it is.
   void ShowShareCode(const std::string& code);
-  /// While it waits, a spinner turns and the code can't be copied.
+  /// While it waits, a spinner turns and the code is dim and can't be copied.
   void SetWaiting(bool waiting);
   void ShowStatus(Status status, const std::string& text);
   void ShowUsers(const std::vector<std::string>& users);
