@@ -193,6 +193,20 @@ TEST_F(BackendMachTest, SettingsOfAnotherBackEndAreForgottenOnlyAfterALogin) {
   signal(SIGINT, SIG_DFL);
 }
 
+TEST_F(BackendMachTest, SettingsThatCannotBeReadForAWhileAreKept) {
+  Start();
+  ASSERT_TRUE(Present(1));
+  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  const fs::path file = directory_ / "config/global.conf";
+  fs::copy(file, directory_ / "good");
+  std::ofstream(file, std::ios::app) << "a line without its sign\n";
+  mach_->Signal(PROSIG_SYS2BE_DISCONNECT);
+  std::this_thread::sleep_for(300ms);  // until the machine has given up on its first look
+  fs::copy(directory_ / "good", file, fs::copy_options::overwrite_existing);
+  EXPECT_TRUE(backend_.WaitFor("PUT /user", 2));
+  EXPECT_EQ(Setting("CloudTeamCode"), "TEAM1");
+}
+
 TEST_F(BackendMachTest, TheOldTeamsOrderToLeaveKeepsTheNewEnrolment) {
   Start();
   ASSERT_TRUE(Present(1));
