@@ -221,7 +221,7 @@ void QMSZorBEMach::CheckConnectivity() {
 }
 
 void QMSZorBEMach::PostJob(std::function<void()> job) {
-  if (asio_->stopped()) return;
+  if (Stopping()) return;
   boost::asio::post(asio_->context(), [self = self_, job = std::move(job)] {
     if (auto mach = self->Use()) job();
   });

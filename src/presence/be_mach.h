@@ -72,7 +72,7 @@ class QMSZorBEMach : public FiniteMach, public BackendMachine {
   void ConnectNetworkStateHandler();
   void StartTimer(int id, uint64_t seconds);
   void CancelTimer(int id);
-  /// Runs a job on the pool, unless that was stopped.
+  /// Runs a job on the pool, unless the service ends.
   void PostJob(std::function<void()> job);
   void PostActionJob(Json commands);
   void PostScheduleJob(Json policy);

@@ -163,9 +163,9 @@ SessionParts MakeSessionParts(const std::shared_ptr<PrinterJob>& printer,
 }  // namespace
 
 ServiceProcess::ServiceProcess()
-    // A pool of its own, so that a back end that hangs holds up session reports only.
-    : session_pool_(std::make_shared<BoostAsio>("SESSION", 2)),
-      backend_(std::make_unique<QMSZorBEMach>(QMSZorBEMach::STATE_COUNT, GLOBAL_ASIO)),
+    // A pool of its own, so that a back end that hangs holds up nothing else.
+    : cloud_pool_(std::make_shared<BoostAsio>("CLOUD", 2)),
+      backend_(std::make_unique<QMSZorBEMach>(QMSZorBEMach::STATE_COUNT, cloud_pool_)),
       relay_(std::make_unique<RelayCommand>(std::make_shared<RelayLinks>(*backend_))),
       printer_(std::make_shared<PrinterJob>(GLOBAL_ASIO)),
       parts_{.backend = backend_.get()},
@@ -185,7 +185,7 @@ ServiceProcess::ServiceProcess()
   backend_->SetLinks(MakeBackendLinks());
   backend_->access_token_changed_.connect(
       [](const std::string& token) { ActiveSessionMonitor::Instance().OnAccessToken(token); });
-  SessionMgr::Instance().SetExecutor(session_pool_);
+  SessionMgr::Instance().SetExecutor(cloud_pool_);
   SessionMgr::Instance().SetLinks(std::make_shared<ControllerSessionLinks>(parts_.controller));
   ScreenMgr::Hooks() = MakeScreenHooks(parts_.controller);
   CloudChannel::SetTunnelStarter(StartTunnel);
@@ -301,8 +301,8 @@ bool ServiceProcess::Stop() {
   monitor.disconnect_all_slots();
   ScreenMgr::SetInstance(nullptr);
   ended &= WaitForBackend();
-  session_pool_->ForceStop(0);
-  ended &= session_pool_->JoinFor(1000);
+  cloud_pool_->ForceStop(0);
+  ended &= cloud_pool_->JoinFor(1000);
   return ended && !PipeMgr::AnyLeftBehind();
 }
 

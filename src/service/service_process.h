@@ -37,7 +37,7 @@ class ServiceProcess {
   bool WaitForBackend();
 
   JobThreads jobs_{"Management"};  // what the back end orders may take hours
-  const std::shared_ptr<BoostAsio> session_pool_;
+  const std::shared_ptr<BoostAsio> cloud_pool_;
   const std::unique_ptr<QMSZorBEMach> backend_;
   const std::unique_ptr<RelayCommand> relay_;
   const std::shared_ptr<PrinterJob> printer_;
