@@ -428,6 +428,8 @@ TEST_F(SessionPartsTest, AViewerWhoReadsNothingKeepsNoRight) {
   ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK);
   Introduce(viewer);
   viewer.StopReading();
+  controller_->ForSession(
+      0, [](CEnvironmentMgr& session) { session.UpdateFileTransferStatus(false); });
   const auto told = std::async([this] { controller_->ApplyPermission(0, {}); });
   EXPECT_TRUE(Eventually([this] { return diary_.Count("watch") == 1; }));
   EXPECT_TRUE(viewer.link->IsConnected());

@@ -75,7 +75,7 @@ class CEnvironmentMgr : public CBaseObj {
   ssize_t SendCommand(const CommandMsg& command);
   /// Gives the viewer these rights and no others, and tells him.
   void ApplyPermission(const SessionPermission& permission);
-  /// False: files are out of reach for a while, whatever the permission.
+  /// False: files are out of reach for a while, whatever the permission. Returns at once.
   void UpdateFileTransferStatus(bool enable);
   /// Takes the viewer's rights away, tells him why and closes his connection.
   void Dismiss(int reason);
@@ -122,6 +122,7 @@ class CEnvironmentMgr : public CBaseObj {
   void Reply(const CommandMsg& command, const char* error);
 
   // session_status.cpp
+  void ShareFiles();
   void SetRights(const SessionPermission& permission);
   void EnableRemoteControl(bool on);
   void EnableRemotePrint(bool on);
@@ -173,6 +174,7 @@ class CEnvironmentMgr : public CBaseObj {
 
   std::mutex cursor_mutex_;  // guards cursor_transport_
   std::shared_ptr<CursorTransport> cursor_transport_;
+  std::atomic<bool> files_in_reach_ = true;
   std::mutex file_status_mutex_;  // guards file_status_; held while it is found out and sent
   FileTransferState file_status_ = DISABLE;
 };

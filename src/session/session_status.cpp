@@ -1,3 +1,5 @@
+#include <boost/asio/post.hpp>
+
 #include "base/logger.h"
 #include "capture/screen_mgr.h"
 #include "desktop/active_session_monitor.h"
@@ -30,7 +32,7 @@ void CEnvironmentMgr::SetRights(const SessionPermission& permission) {
 
 void CEnvironmentMgr::ApplyPermission(const SessionPermission& permission) {
   SetRights(permission);  // all first: a viewer who reads nothing must not keep any by that
-  UpdateFileTransferStatus(true);
+  ShareFiles();
   SendClipboardSyncStatus(permission.Test(PERMIT_CLIPBOARD));
   SendPasteKeystrokeControl(permission.Test(PERMIT_PASTE_KEYSTROKES));
   SendRemoteControlStatus(permission.Test(PERMIT_REMOTE_CONTROL));
@@ -96,10 +98,19 @@ void CEnvironmentMgr::SendClipboardSyncControl(bool up, bool down) {
 }
 
 void CEnvironmentMgr::UpdateFileTransferStatus(bool enable) {
+  files_in_reach_ = enable;
+  if (files_ && !enable) files_->SetUser("", false);
+  // Waits for a slow viewer, which the screen and the other sessions need not.
+  boost::asio::post(pool_->context(), [this, weak = weak_from_this()] {
+    if (const auto held = weak.lock(); held && running()) ShareFiles();
+  });
+}
+
+void CEnvironmentMgr::ShareFiles() {
   std::lock_guard lock(file_status_mutex_);
   FileTransferState state = DISABLE;
   std::string user;
-  if (files_ && enable && env_->file_transfer_allowed_) {
+  if (files_ && files_in_reach_ && env_->file_transfer_allowed_) {
     const auto desktop = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
     if (!desktop.IsGreeter()) user = desktop.user;
     state = user.empty() ? PRELOGIN : ENABLE;
