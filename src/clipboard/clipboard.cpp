@@ -119,8 +119,10 @@ void Clipboard::SetClipboardDataFromFileCopy(const std::vector<std::string>& pat
 }
 
 bool Clipboard::IsNewest(std::filesystem::file_time_type copied) {
+  const auto now = std::filesystem::file_time_type::clock::now();
   auto newest = newest_.load();
-  while (newest < copied && !newest_.compare_exchange_weak(newest, copied)) {
+  const auto counts = [&] { return newest <= copied || newest > now; };  // the clock was set back
+  while (counts() && !newest_.compare_exchange_weak(newest, copied)) {
   }
-  return newest <= copied;
+  return counts();
 }
