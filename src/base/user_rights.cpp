@@ -39,7 +39,7 @@ class ThreadCapabilities {
   ThreadCapabilities() { known_ = syscall(SYS_capget, &header_, sets_) == 0; }
   uint64_t effective() const { return uint64_t{sets_[1].effective} << 32 | sets_[0].effective; }
   /// Puts those into force, as far as they are permitted.
-  bool Limit(uint64_t wanted) {
+  bool Use(uint64_t wanted) {
     sets_[0].effective = sets_[0].permitted & static_cast<uint32_t>(wanted);
     sets_[1].effective = sets_[1].permitted & static_cast<uint32_t>(wanted >> 32);
     return known_ && syscall(SYS_capset, &header_, sets_) == 0;
@@ -98,7 +98,7 @@ UserRights::UserRights(const UserAccount& user) {
   if (!SetThreadGroups(user.groups)) return;
   setfsgid(user.gid);
   setfsuid(user.uid);
-  taken_ = ThreadCapabilities().Limit(user.uid == 0 ? ~uint64_t{0} : kIdentityCapabilities) &&
+  taken_ = ThreadCapabilities().Use(user.uid == 0 ? ~uint64_t{0} : kIdentityCapabilities) &&
            FileGid() == user.gid && FileUid() == user.uid;
 }
 
@@ -107,7 +107,7 @@ UserRights::~UserRights() {
   setfsuid(old_uid_);
   setfsgid(old_gid_);
   // Going on under a wrong identity would be worse than a restart.
-  if (!SetThreadGroups(old_groups_) || !ThreadCapabilities().Limit(old_capabilities_) ||
+  if (!SetThreadGroups(old_groups_) || !ThreadCapabilities().Use(old_capabilities_) ||
       FileUid() != old_uid_ || FileGid() != old_gid_)
     abort();
 }
