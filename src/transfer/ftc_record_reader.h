@@ -15,8 +15,8 @@
 ///   JSON length (u32, little-endian) | data length (u32) | JSON text | data
 ///
 /// Each length is below 20 MiB and may be 0. The JSON length may count a final zero byte. A record
-/// with a text above 1 MiB, which no request needs, is read as an empty one: as a document it would
-/// take 60 times its size.
+/// with a text above 1 MiB, which no request needs, is read as an empty one: as a document it can
+/// take 30 times its size and more.
 class FtcRecordReader {
  public:
   using Clock = std::chrono::steady_clock;
