@@ -114,6 +114,7 @@ TEST(JobThreads, RunBesideEachOtherUntilTheyAreStopped) {
       ++running;
       while (!ThreadInterrupted()) std::this_thread::sleep_for(1ms);
       ++ended;
+      while (ended < 3) std::this_thread::sleep_for(1ms);  // all are interrupted at once
     });
   }
   EXPECT_TRUE(Eventually([&] { return running == 3; }));

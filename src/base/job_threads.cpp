@@ -1,6 +1,8 @@
 #include "base/job_threads.h"
 
+#include <future>
 #include <utility>
+#include <vector>
 
 #include "base/base_thread.h"
 
@@ -41,7 +43,10 @@ bool JobThreads::Stop() {
     stopped_ = true;
     threads.swap(threads_);
   }
+  std::vector<std::future<int>> joins;  // all at once: each may take seconds
+  for (const auto& thread : threads)
+    joins.push_back(std::async([thread] { return thread->Join(0); }));
   bool ended = true;
-  for (const auto& thread : threads) ended &= thread->Join(0) == 0;
+  for (auto& join : joins) ended &= join.get() == 0;
   return ended;
 }
