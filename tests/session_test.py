@@ -314,6 +314,8 @@ class Daemon(SessionTest, unittest.TestCase):
 
         def told():
             return resolutions.read_text().split("\n")[:-1] if resolutions.exists() else []
+        # Beside another session the viewer would get the resolution that is there.
+        self.assertTrue(wait_for(lambda: not screencast.FRAMES.exists()))
         self.open(size=(800, 600))
         self.assertTrue(wait_for(lambda: told() == ["800 600"]), told())
         self.host.service.kill()
