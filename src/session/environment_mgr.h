@@ -124,15 +124,6 @@ class CEnvironmentMgr : public CBaseObj {
   // session_status.cpp
   void ShareFiles();
   void SetRights(const SessionPermission& permission);
-  void EnableRemoteControl(bool on);
-  void EnableRemotePrint(bool on);
-  void EnableRemoteMic(bool on);
-  void SendClipboardSyncStatus(bool on);
-  void SendPasteKeystrokeControl(bool on);
-  void SendRemoteControlStatus(bool on);
-  void SendFileTransferControl(bool up, bool down);
-  void SendClipboardSyncControl(bool up, bool down);
-  bool SendState(CommandMsgType type, uint32_t wparam);
   bool SendFileTransferState(FileTransferState state);
   bool HasHiddenFiles() const;
   void SendSessionID(int64_t id);

@@ -10,18 +10,26 @@ namespace {
 
 constexpr char kTag[] = "Environ";
 
-uint32_t DirectionBits(bool up, bool down) { return (up ? 1U : 0U) | (down ? 2U : 0U); }
-
 }  // namespace
 
-bool CEnvironmentMgr::SendState(CommandMsgType type, uint32_t wparam) {
-  return SendCommand({.type = type, .wparam = wparam}) == sizeof(CommandMsg);
-}
-
 void CEnvironmentMgr::SetRights(const SessionPermission& permission) {
-  EnableRemoteControl(permission.Test(PERMIT_REMOTE_CONTROL));
-  EnableRemotePrint(permission.Test(PERMIT_PRINT));
-  EnableRemoteMic(permission.Test(PERMIT_MICROPHONE));
+  const bool control = permission.Test(PERMIT_REMOTE_CONTROL);
+  LogDebug(LOG_OBJ, "[{}] Enable remote control: {}", kTag, control);
+  env_->remote_control_ = control;
+  if (input_) input_->SetRemoteControlEnabled(control);
+  if (auto screen = ScreenMgr::Instance())
+    screen->SetRemoteControl(static_cast<int32_t>(handle()), control);
+
+  const bool print = permission.Test(PERMIT_PRINT);
+  LogDebug(LOG_OBJ, "[{}] Enable remote print: {}", kTag, print);
+  env_->remote_print_ = print;
+  if (printer_) printer_->SetRemotePrintEnabled(print);
+
+  const bool microphone = permission.Test(PERMIT_MICROPHONE);
+  LogDebug(LOG_OBJ, "[{}] Enable remote mic: {}", kTag, microphone);
+  env_->remote_mic_ = microphone;
+  if (media_) media_->EnableRemoteMic(microphone);
+
   env_->clipboard_sync_ = permission.Test(PERMIT_CLIPBOARD);
   env_->clipboard_upstream_allowed_ = permission.Test(PERMIT_CLIPBOARD_UPSTREAM);
   env_->clipboard_downstream_allowed_ = permission.Test(PERMIT_CLIPBOARD_DOWNSTREAM);
@@ -33,68 +41,32 @@ void CEnvironmentMgr::SetRights(const SessionPermission& permission) {
 void CEnvironmentMgr::ApplyPermission(const SessionPermission& permission) {
   SetRights(permission);  // all first: a viewer who reads nothing must not keep any by that
   ShareFiles();
-  SendClipboardSyncStatus(permission.Test(PERMIT_CLIPBOARD));
-  SendPasteKeystrokeControl(permission.Test(PERMIT_PASTE_KEYSTROKES));
-  SendRemoteControlStatus(permission.Test(PERMIT_REMOTE_CONTROL));
-  SendFileTransferControl(permission.Test(PERMIT_FILE_UPSTREAM),
-                          permission.Test(PERMIT_FILE_DOWNSTREAM));
-  SendClipboardSyncControl(permission.Test(PERMIT_CLIPBOARD_UPSTREAM),
-                           permission.Test(PERMIT_CLIPBOARD_DOWNSTREAM));
+  const auto tell = [&](CommandMsgType type, const char* name, SessionPermissionBit right) {
+    const bool on = permission.Test(right);
+    const bool sent = SendCommand({.type = type, .wparam = on}) == sizeof(CommandMsg);
+    LogInfo(LOG_OBJ, "[{}] Sent {} status: {}, success: {}", kTag, name, on, sent);
+  };
+  const auto tell_directions = [&](CommandMsgType type, const char* name,
+                                   SessionPermissionBit upstream, SessionPermissionBit downstream) {
+    const bool up = permission.Test(upstream), down = permission.Test(downstream);
+    const uint32_t directions = (up ? 1U : 0U) | (down ? 2U : 0U);
+    const bool sent = SendCommand({.type = type, .wparam = directions}) == sizeof(CommandMsg);
+    LogInfo(LOG_OBJ, "[{}] Sent {} control enable upstream: {}, downstream: {}, success: {}", kTag,
+            name, up, down, sent);
+  };
+  tell(CMD_CLIPBOARD_SYNC_STATUS, "clipboard sync", PERMIT_CLIPBOARD);
+  tell(CMD_PASTE_KEYSTROKE_CONTROL, "paste keystroke control", PERMIT_PASTE_KEYSTROKES);
+  tell(CMD_REMOTE_CONTROL_STATUS, "remote control", PERMIT_REMOTE_CONTROL);
+  tell_directions(CMD_FILE_TRANSFER_CONTROL, "file transfer", PERMIT_FILE_UPSTREAM,
+                  PERMIT_FILE_DOWNSTREAM);
+  tell_directions(CMD_CLIPBOARD_SYNC_CONTROL, "clipboard sync", PERMIT_CLIPBOARD_UPSTREAM,
+                  PERMIT_CLIPBOARD_DOWNSTREAM);
 }
 
 void CEnvironmentMgr::Dismiss(int reason) {
   if (!running()) return;
   SetRights({});
   if (env_->command_channel_) SayFarewell({client_stream_}, reason);
-}
-
-void CEnvironmentMgr::EnableRemoteControl(bool on) {
-  LogDebug(LOG_OBJ, "[{}] Enable remote control: {}", kTag, on);
-  env_->remote_control_ = on;
-  if (input_) input_->SetRemoteControlEnabled(on);
-  if (auto screen = ScreenMgr::Instance())
-    screen->SetRemoteControl(static_cast<int32_t>(handle()), on);
-}
-
-void CEnvironmentMgr::EnableRemotePrint(bool on) {
-  LogDebug(LOG_OBJ, "[{}] Enable remote print: {}", kTag, on);
-  env_->remote_print_ = on;
-  if (printer_) printer_->SetRemotePrintEnabled(on);
-}
-
-void CEnvironmentMgr::EnableRemoteMic(bool on) {
-  LogDebug(LOG_OBJ, "[{}] Enable remote mic: {}", kTag, on);
-  env_->remote_mic_ = on;
-  if (media_) media_->EnableRemoteMic(on);
-}
-
-void CEnvironmentMgr::SendClipboardSyncStatus(bool on) {
-  const bool sent = SendState(CMD_CLIPBOARD_SYNC_STATUS, on);
-  LogInfo(LOG_OBJ, "[{}] Sent clipboard sync status: {}, success: {}", kTag, on, sent);
-}
-
-void CEnvironmentMgr::SendPasteKeystrokeControl(bool on) {
-  const bool sent = SendState(CMD_PASTE_KEYSTROKE_CONTROL, on);
-  LogInfo(LOG_OBJ, "[{}] Sent paste keystroke control status: {}, success: {}", kTag, on, sent);
-}
-
-void CEnvironmentMgr::SendRemoteControlStatus(bool on) {
-  const bool sent = SendState(CMD_REMOTE_CONTROL_STATUS, on);
-  LogInfo(LOG_OBJ, "[{}] Sent remote control status: {}, success: {}", kTag, on, sent);
-}
-
-void CEnvironmentMgr::SendFileTransferControl(bool up, bool down) {
-  const bool sent = SendState(CMD_FILE_TRANSFER_CONTROL, DirectionBits(up, down));
-  LogInfo(LOG_OBJ,
-          "[{}] Sent file transfer control enable upstream: {}, downstream: {}, success: {}", kTag,
-          up, down, sent);
-}
-
-void CEnvironmentMgr::SendClipboardSyncControl(bool up, bool down) {
-  const bool sent = SendState(CMD_CLIPBOARD_SYNC_CONTROL, DirectionBits(up, down));
-  LogInfo(LOG_OBJ,
-          "[{}] Sent clipboard sync control enable upstream: {}, downstream: {}, success: {}", kTag,
-          up, down, sent);
 }
 
 void CEnvironmentMgr::UpdateFileTransferStatus(bool enable) {
