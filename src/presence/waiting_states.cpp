@@ -35,8 +35,9 @@ int BackOffSeconds(uint32_t retries) {
 /// Waits until the configuration can be read. While another program keeps the file locked, all
 /// keys read as missing, which at face value would cost the device its codes and its identity.
 /// False when it still can't be.
-bool AwaitConfig(const QMSZorBEMach& mach, int tries = INT32_MAX) {
+bool AwaitConfig(QMSZorBEMach& mach, int tries = INT32_MAX) {
   while (GetServerUUID().empty()) {
+    mach.CountStep();  // each look may take ten seconds
     if (--tries <= 0 || mach.Stopping()) return false;
     mach.Pause(1);
   }
@@ -46,15 +47,16 @@ bool AwaitConfig(const QMSZorBEMach& mach, int tries = INT32_MAX) {
 }  // namespace
 
 bool QMSZorBEStateStart::Enter() {
-  const bool readable = AwaitConfig(mach_, 5);
-  uint32_t id;
-  uint16_t port;
-  std::string host;
-  if (!ResolveBackendHost(id, host, port))
-    LogWarning(LOG_QMF, "[{}] Failed to lookup region", kTag);
-  if (readable) env_.server_id_ = id;
-  env_.server_host_ = host;
-  env_.server_port_ = port;
+  if (AwaitConfig(mach_, 5)) {  // else WAIT_LOGIN finds the back end
+    uint32_t id;
+    uint16_t port;
+    std::string host;
+    if (!ResolveBackendHost(id, host, port))
+      LogWarning(LOG_QMF, "[{}] Failed to lookup region", kTag);
+    env_.server_id_ = id;
+    env_.server_host_ = host;
+    env_.server_port_ = port;
+  }
 
   Registry& registry = Registry::Instance();
   if (registry.ReadString("CloudVersion") != kProductVersion)
