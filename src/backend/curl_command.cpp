@@ -259,9 +259,10 @@ int CurlCommand::RunOnce(std::string& error, uint32_t& http_status, std::string&
     return -1;
   }
   const UniqueFd input = MemoryFile(config);
-  const UniqueFd body = data_.empty() ? UniqueFd() : MemoryFile(data_);
-  if (const auto user = body && !user_.empty() ? UserAccount::Find(user_) : std::nullopt)
-    fchown(body.get(), user->uid, user->gid);  // curl opens it by its name in /proc
+  UniqueFd body = data_.empty() ? UniqueFd() : MemoryFile(data_);
+  const auto user = body && !user_.empty() ? UserAccount::Find(user_) : std::nullopt;
+  // curl opens it by its name in /proc.
+  if (user && fchown(body.get(), user->uid, user->gid) != 0) body.reset();
   int ends[2];
   if (!input || (!data_.empty() && !body) || pipe2(ends, O_CLOEXEC) != 0) {
     error = ErrnoToString(errno);
