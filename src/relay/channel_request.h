@@ -27,17 +27,7 @@ struct ZEPA_MSG {
 };
 static_assert(sizeof(ZEPA_MSG) == 1624);
 
-/// What a viewer's first record on a link asks for.
-enum ZepaType : unsigned {
-  ZEPA_REMOTE_SESSION = 13,  // 17 and 18 are later forms of it
-  ZEPA_REMOTE_SESSION_2 = 17,
-  ZEPA_REMOTE_SESSION_3 = 18,
-  ZEPA_CHANNEL = 25,  // on the command link: a new channel
-  ZEPA_CHAT_SESSION = 27,
-  ZEPA_FILE_SESSION = 29,
-  ZEPA_FILE_TRANSFER = 33,
-  ZEPA_USB = 39,
-};
+constexpr unsigned ZEPA_CHANNEL = 25;  // on the command link: a new channel
 
 /// The channel request in a frame of the command link; null, with a log line, for anything else.
 std::shared_ptr<ZEPA_MSG> ReadChannelRequest(TLV_TAG tag, const void* data, size_t size);

@@ -240,31 +240,10 @@ void CloudChannel::ServeMessages() {
       LogError(LOG_QMF, "[{}] Channel ({}) ret: {}", kTag, relay_info_.category_, count);
       return;
     }
-    Serve(*admission, message);
+    if (!admission->Serve(stream_, message)) continue;
+    while (!WaitForStop(1s) && relay_->IsConnected()) {
+    }
   }
-}
-
-void CloudChannel::Serve(SessionAdmission& admission, ZEPA_MSG& message) {
-  switch (message.type()) {
-    case ZEPA_REMOTE_SESSION:
-    case ZEPA_REMOTE_SESSION_2:
-    case ZEPA_REMOTE_SESSION_3:
-      if (admission.AuthRemoteSession(stream_, &message) != 0) return;
-      admission.RunRemoteSession(stream_, &message);
-      // The session runs on its own threads as long as the relay stays.
-      while (!WaitForStop(1s) && relay_->IsConnected()) {
-      }
-      return;
-    case ZEPA_CHAT_SESSION:
-      return admission.AuthChatSession(stream_, &message);
-    case ZEPA_FILE_SESSION:
-      return admission.AuthFileSession(stream_, &message);
-    case ZEPA_FILE_TRANSFER:
-      return admission.AuthFileTransferChannel(stream_, &message);
-    case ZEPA_USB:
-      return admission.AuthUsbOp(stream_, &message);
-  }
-  LogDebug(LOG_QMF, "[{}] Unknown channel type: {}", kTag, message.type());
 }
 
 void CloudChannel::OnDisconnected(bool quic) {

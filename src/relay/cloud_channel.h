@@ -47,7 +47,6 @@ class CloudChannel : public std::enable_shared_from_this<CloudChannel> {
   /// Waits until the viewer uses one of the transports; false when the channel was stopped.
   bool ChoosePath();
   void ServeMessages();
-  void Serve(SessionAdmission& admission, ZEPA_MSG& message);
   void OnTunnelReady();
   void OnDisconnected(bool quic);
 

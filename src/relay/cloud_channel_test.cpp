@@ -15,19 +15,14 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// Session control that answers every request with the letter of its kind.
+/// Session control that repeats what the viewer says. "y" begins a remote session.
 class EchoAdmission : public SessionAdmission {
  public:
-  void AuthCommand(const Stream&, const std::shared_ptr<ZEPA_MSG>&) override {}
-  int AuthRemoteSession(const Stream& stream, ZEPA_MSG* message) override {
-    stream->send("r", 1);
-    return message->data[0] == 'y' ? 0 : 1;
+  void AuthCommand(const Stream&, const ZEPA_MSG&) override {}
+  bool Serve(const Stream& stream, const ZEPA_MSG& message) override {
+    stream->send(message.data.data(), message.size());
+    return message.data[0] == 'y';
   }
-  void RunRemoteSession(const Stream& stream, ZEPA_MSG*) override { stream->send("R", 1); }
-  void AuthChatSession(const Stream& stream, ZEPA_MSG*) override { stream->send("c", 1); }
-  void AuthFileSession(const Stream& stream, ZEPA_MSG*) override { stream->send("f", 1); }
-  void AuthFileTransferChannel(const Stream& stream, ZEPA_MSG*) override { stream->send("t", 1); }
-  void AuthUsbOp(const Stream& stream, ZEPA_MSG*) override { stream->send("u", 1); }
 };
 
 class FakeTunnel : public Tunnel {
@@ -41,9 +36,8 @@ class FakeTunnel : public Tunnel {
   const std::shared_ptr<TlvLink> data_;
 };
 
-std::string Request(uint8_t type, const std::string& data = "") {
-  return std::string(1, '\0') + static_cast<char>(type) + '\0' + static_cast<char>(data.size()) +
-         data;
+std::string Request(const std::string& data) {
+  return std::string("\0\x0d\0", 3) + static_cast<char>(data.size()) + data;
 }
 
 class CloudChannelTest : public testing::Test {
@@ -98,14 +92,12 @@ class CloudChannelTest : public testing::Test {
   std::chrono::seconds first_message{30};
 };
 
-TEST_F(CloudChannelTest, HandsEachKindOfRequestToItsAdmission) {
+TEST_F(CloudChannelTest, HandsOverOneRequestAfterTheOther) {
   RelayPeer peer = Open("chat");
-  std::string answers;
-  for (uint8_t type : {27, 99, 29, 33, 39, 13, 17, 18}) {
-    peer.Send(Frame(0x20, Request(type)));
-    if (type != 99) answers += peer.Receive(5).substr(4);
+  for (const std::string request : {"a", "b"}) {
+    peer.Send(Frame(0x20, Request(request)));
+    EXPECT_EQ(peer.Receive(5), Frame(0x20, request));
   }
-  EXPECT_EQ(answers, "cfturrr");
   EXPECT_TRUE(created.get());
   admission->StopSignal();
   EXPECT_TRUE(peer.WaitForClose());
@@ -113,8 +105,8 @@ TEST_F(CloudChannelTest, HandsEachKindOfRequestToItsAdmission) {
 
 TEST_F(CloudChannelTest, ViewerOnTheRelayClosesTheTunnel) {
   RelayPeer peer = Open("remote", 3);
-  peer.Send(Frame(0x20, Request(13, "y")));
-  EXPECT_EQ(peer.Receive(10), Frame(0x20, "r") + Frame(0x20, "R"));
+  peer.Send(Frame(0x20, Request("y")));
+  EXPECT_EQ(peer.Receive(5), Frame(0x20, "y"));
   EXPECT_FALSE(tunnel.first->IsConnected());
   EXPECT_TRUE(created.get());
   events.data_lost();   // the end of the tunnel is none of the session's business
@@ -128,12 +120,11 @@ TEST_F(CloudChannelTest, ViewerOnTheTunnelKeepsTheRelayForRemoteSessionsOnly) {
     tunnel = MemoryLink::Make();
     RelayPeer peer = Open(remote ? "remote" : "file", 3);
     events.data_ready();
-    const std::string request = Request(remote ? 13 : 29, "y");
+    const std::string request = Request(remote ? "y" : "f");
     tunnel.second->SendTlvData(TLV_ZEPAMSG, request.data(), request.size());
-    EXPECT_EQ(ReceiveFromTunnel(), remote ? "r" : "f");
+    EXPECT_EQ(ReceiveFromTunnel(), remote ? "y" : "f");
     EXPECT_TRUE(created.get());
     if (remote) {
-      EXPECT_EQ(ReceiveFromTunnel(), "R");
       peer.Close();  // ends both
       char byte;
       EXPECT_LE(tunnel.second->recv_tlv(TLV_CONTROL, &byte, 1, 10), 0);
@@ -157,7 +148,7 @@ TEST_F(CloudChannelTest, GoesOnWithoutTheTunnelThatCannotStart) {
     throw std::system_error(EAGAIN, std::generic_category());
   });
   RelayPeer peer = Open("chat", 3);
-  peer.Send(Frame(0x20, Request(27)));
+  peer.Send(Frame(0x20, Request("c")));
   EXPECT_EQ(peer.Receive(5), Frame(0x20, "c"));
   EXPECT_TRUE(created.get());
 }
@@ -175,7 +166,7 @@ TEST_F(CloudChannelTest, LetsGoOfItsTunnelWhenTheServiceEnds) {
                                    [pool = GLOBAL_ASIO](Tunnel* ended) { delete ended; });
   });
   RelayPeer peer = Open("chat", 3);
-  peer.Send(Frame(0x20, Request(27)));
+  peer.Send(Frame(0x20, Request("c")));
   EXPECT_TRUE(created.get());
   peer.Close();
   std::this_thread::sleep_for(200ms);  // the channel's thread notices
@@ -195,8 +186,8 @@ TEST_F(CloudChannelTest, RunningSessionDoesNotOutliveTheService) {
     return made;
   });
   RelayPeer peer = Open("remote", 3);
-  peer.Send(Frame(0x20, Request(13, "y")));
-  EXPECT_EQ(peer.Receive(10), Frame(0x20, "r") + Frame(0x20, "R"));
+  peer.Send(Frame(0x20, Request("y")));
+  EXPECT_EQ(peer.Receive(5), Frame(0x20, "y"));
   EXPECT_TRUE(created.get());
   std::this_thread::sleep_for(200ms);  // the session runs
   admission->StopSignal();

@@ -427,7 +427,7 @@ bool RelayCommand::Core::OnTlv(const LinkPtr& link, TLV_TAG tag, const void* dat
     });
     if (auto admission = SessionAdmission::Get()) {
       admission->AuthCommand(
-          std::make_shared<socket_stream_virtual>(TLV_ZEPAMSG, link->connection, false), request);
+          std::make_shared<socket_stream_virtual>(TLV_ZEPAMSG, link->connection, false), *request);
     }
   }
   LogInfo(LOG_QMF, "[{}] Close command relay", kTag);

@@ -96,18 +96,13 @@ class FakeBackend : public RelayBackend, public Watched {
 
 class FakeAdmission : public SessionAdmission, public Watched {
  public:
-  void AuthCommand(const Stream& stream, const std::shared_ptr<ZEPA_MSG>& message) override {
+  void AuthCommand(const Stream& stream, const ZEPA_MSG& message) override {
     stream->send("answer", 6);
     Set([&] {
-      requests.emplace_back(message->data.begin(), message->data.begin() + message->size());
+      requests.emplace_back(message.data.begin(), message.data.begin() + message.size());
     });
   }
-  int AuthRemoteSession(const Stream&, ZEPA_MSG*) override { return 1; }
-  void RunRemoteSession(const Stream&, ZEPA_MSG*) override {}
-  void AuthChatSession(const Stream&, ZEPA_MSG*) override {}
-  void AuthFileSession(const Stream&, ZEPA_MSG*) override {}
-  void AuthFileTransferChannel(const Stream&, ZEPA_MSG*) override {}
-  void AuthUsbOp(const Stream&, ZEPA_MSG*) override {}
+  bool Serve(const Stream&, const ZEPA_MSG&) override { return false; }
 
   std::vector<std::string> requests;
 };

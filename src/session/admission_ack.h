@@ -27,6 +27,17 @@ enum AuthResult : int {
   AUTH_NO_PASSWORD = 20,
 };
 
+/// What the first record on a channel asks for.
+enum ZepaType : unsigned {
+  ZEPA_REMOTE_SESSION = 13,  // 17 and 18 are later forms of it
+  ZEPA_REMOTE_SESSION_2 = 17,
+  ZEPA_REMOTE_SESSION_3 = 18,
+  ZEPA_CHAT_SESSION = 27,
+  ZEPA_FILE_SESSION = 29,
+  ZEPA_FILE_TRANSFER = 33,
+  ZEPA_USB = 39,
+};
+
 /// The host's answers, as types of ZEPA_MSG.
 enum AckType : uint16_t {
   ACK_REMOTE_SESSION = 14,

@@ -67,13 +67,12 @@ class ChannelAdmissionTest : public ControllerTest {
  protected:
   ChannelAdmissionTest() { SessionMgr::Instance().chat_limit_ = 1; }
 
-  using Auth = int (ChannelAdmission::*)(const StreamPtr&, const ZEPA_MSG&);
   /// The host's answer, from its type on: "(type)result text"; empty without one.
-  std::string Ask(Auth auth, const std::string& json,
-                  std::string proof = {TestViewer::kProof, 20}) {
+  static std::string Ask(uint16_t type, const std::string& json,
+                         std::string proof = {TestViewer::kProof, 20}) {
     TestViewer viewer;
-    (controller_->channel_admission().*auth)(viewer.stream,
-                                             TestViewer::Record(27, proof + json + '\0'));
+    EXPECT_FALSE(SessionAdmission::Get()->Serve(viewer.stream,
+                                                TestViewer::Record(type, proof + json + '\0')));
     const std::string answer = viewer.Receive(TLV_ZEPAMSG, 0);
     if (answer.size() < 5) return answer;
     return fmt::format("({}){} {}", int{answer[1]}, int{answer[4]}, answer.substr(5));
@@ -84,29 +83,27 @@ const std::string kAnn = R"({"displayName":"Ann@home"})";
 
 TEST_F(ChannelAdmissionTest, RefusesWhatIsNotThere) {
   Start();
-  EXPECT_EQ(Ask(&ChannelAdmission::AuthChatSession, kAnn), "(28)1 {}");
-  EXPECT_EQ(Ask(&ChannelAdmission::AuthFileSession, kAnn), "(30)12 ");
+  EXPECT_EQ(Ask(27, kAnn), "(28)1 {}");
+  EXPECT_EQ(Ask(29, kAnn), "(30)12 ");
   TestViewer viewer;
-  ASSERT_EQ(Open(viewer), AUTH_OK);
+  ASSERT_TRUE(Open(viewer));
   Introduce(viewer);
   const std::string key = controller_->GetFirstSession()->session_->key();
-  EXPECT_EQ(Ask(&ChannelAdmission::AuthFileTransferChannel, R"({"sessionKey":")" + key + "\"}"),
-            "(34)1 {}");
+  EXPECT_EQ(Ask(33, R"({"sessionKey":")" + key + "\"}"), "(34)1 {}");
 }
 
 TEST_F(ChannelAdmissionTest, ChatsWithTheDesktopUser) {
   ControllerSetup setup;
   setup.channels = std::make_shared<TestChannels>(diary_);
   Start(setup);
-  const Auth chat = &ChannelAdmission::AuthChatSession;
-  EXPECT_EQ(Ask(chat, kAnn, std::string(20, 'x')), "(28)1 {}");
-  EXPECT_EQ(Ask(chat, "{"), "(28)1 {}");
+  EXPECT_EQ(Ask(27, kAnn, std::string(20, 'x')), "(28)1 {}");
+  EXPECT_EQ(Ask(27, "{"), "(28)1 {}");
   EXPECT_EQ(diary_.Take(), "");
-  EXPECT_EQ(Ask(chat, kAnn), "(28)0 {}");  // but the window doesn't come
+  EXPECT_EQ(Ask(27, kAnn), "(28)0 {}");  // but the window doesn't come
   EXPECT_EQ(diary_.Take(), "end");
 
   TestProgram window(PIPE_CHAT);
-  EXPECT_EQ(Ask(chat, kAnn), "(28)0 {}");
+  EXPECT_EQ(Ask(27, kAnn), "(28)0 {}");
   EXPECT_EQ(diary_.Take(), "run end");
   EXPECT_EQ(window.Receive().text, std::string("4294967297\0Ann\0\0", 16) + '\0');
   EXPECT_EQ(back_end_->Reports(PROGRESS_STOP), 1);
@@ -117,8 +114,8 @@ TEST_F(ChannelAdmissionTest, OnePlaceIsForOneOfThoseWhoComeTogether) {
   setup.channels = std::make_shared<TestChannels>(diary_);
   Start(setup);
   TestProgram window(PIPE_CHAT);
-  std::thread other([this] { Ask(&ChannelAdmission::AuthChatSession, kAnn); });
-  EXPECT_EQ(Ask(&ChannelAdmission::AuthChatSession, kAnn), "(28)0 {}");
+  std::thread other([] { Ask(27, kAnn); });
+  EXPECT_EQ(Ask(27, kAnn), "(28)0 {}");
   other.join();
   EXPECT_EQ(diary_.Take(), "run end run end");
 }
@@ -128,11 +125,10 @@ TEST_F(ChannelAdmissionTest, FilesNeedAnAccountOfTheComputer) {
   setup.channels = std::make_shared<TestChannels>(diary_);
   Start(setup);
   SessionMgr::Instance().file_limit_ = 1;
-  const Auth file = &ChannelAdmission::AuthFileSession;
-  EXPECT_EQ(Ask(file, kAnn, std::string(20, 'x')), "(30)12 ");
+  EXPECT_EQ(Ask(29, kAnn, std::string(20, 'x')), "(30)12 ");
   EXPECT_EQ(diary_.Take(), "");
-  EXPECT_EQ(Ask(file, kAnn), "(30)20 ");
-  EXPECT_EQ(Ask(file, R"({"osAcct":"nobody","osPwd":"wrong"})"), "(30)12 ");
+  EXPECT_EQ(Ask(29, kAnn), "(30)20 ");
+  EXPECT_EQ(Ask(29, R"({"osAcct":"nobody","osPwd":"wrong"})"), "(30)12 ");
   EXPECT_EQ(diary_.Take(), "end end");
 }
 
@@ -141,33 +137,33 @@ TEST_F(ChannelAdmissionTest, FurtherChannelsNeedTheSessionsKey) {
   setup.channels = std::make_shared<TestChannels>(diary_);
   Start(setup);
   TestViewer viewer;
-  ASSERT_EQ(Open(viewer), AUTH_OK);
+  ASSERT_TRUE(Open(viewer));
   const std::string remote = controller_->GetFirstSession()->session_->key();
-  const Auth files = &ChannelAdmission::AuthFileTransferChannel, usb = &ChannelAdmission::AuthUsbOp;
   const auto request = [](const std::string& id, const std::string& key) {
     return fmt::format(R"({{"fileSessionID":{0},"remoteSessionID":{0},"sessionKey":"{1}"}})", id,
                        key);
   };
-  EXPECT_EQ(Ask(files, request("0", remote)), "(34)1 {}");  // unknown to the back end
+  EXPECT_EQ(Ask(33, request("0", remote)), "(34)1 {}");  // unknown to the back end
   Introduce(viewer);
   const auto file = SessionMgr::Instance().CreateSession(6, SESSION_FILE, 42, "KEY", true, false);
   const struct {
-    Auth auth;
+    uint16_t type;
     std::string request;
     const char* answer;
     const char* done;
-  } cases[] = {{files, request("9", remote), "(34)0 {}", "remote1 run end"},
-               {files, request("42", "KEY"), "(34)0 {}", "file42 run end"},
-               {files, request("42", "KEX"), "(34)1 {}", ""},
-               {files, request("41", "KEY"), "(34)1 {}", ""},
-               {files, request("-1", remote), "", ""},
-               {files, request("42", ""), "", ""},
-               {files, "{", "", ""},
-               {usb, request("9", remote), "(40)0 {}", "remote1 run end"},
-               {usb, request("42", "KEY"), "(40)1 {}", ""},
-               {usb, request("-1", remote), "", ""}};
+  } cases[] = {{33, request("9", remote), "(34)0 {}", "remote1 run end"},
+               {33, request("42", "KEY"), "(34)0 {}", "file42 run end"},
+               {33, request("42", "KEX"), "(34)1 {}", ""},
+               {33, request("41", "KEY"), "(34)1 {}", ""},
+               {33, request("-1", remote), "", ""},
+               {33, request("42", ""), "", ""},
+               {33, "{", "", ""},
+               {39, request("9", remote), "(40)0 {}", "remote1 run end"},
+               {39, request("42", "KEY"), "(40)1 {}", ""},
+               {39, request("-1", remote), "", ""},
+               {99, request("9", remote), "", ""}};
   for (const auto& c : cases) {
-    EXPECT_EQ(Ask(c.auth, c.request), c.answer) << c.request;
+    EXPECT_EQ(Ask(c.type, c.request), c.answer) << c.request;
     EXPECT_EQ(diary_.Take(), c.done) << c.request;
   }
   SessionMgr::Instance().DeleteSession(file->handle());

@@ -136,12 +136,9 @@ bool CControlManager::HasRmmSession() const {
   });
 }
 
-int CControlManager::RunRemoteSession(const StreamPtr& stream) {
+void CControlManager::RunRemoteSession(const StreamPtr& stream) {
   AdmittedSession admitted = admission_.Take(stream);
-  if (!admitted.env) {
-    LogError(LOG_QMF, "[{}] RunRemoteSession(): no session", kTag);
-    return 1;
-  }
+  if (!admitted.env) return LogError(LOG_QMF, "[{}] RunRemoteSession(): no session", kTag);
   const SessionServices services = {
       .links = setup_.links,
       .desktop = desktop_,
@@ -163,11 +160,10 @@ int CControlManager::RunRemoteSession(const StreamPtr& stream) {
   LogDebug(LOG_QMF, "[{}] [{}] primary remote session = {}", kTag, environment->handle(), primary);
   if (stopping_) {
     StopEnvMgr(0);
-    return 0;
+    return;
   }
   if (environment->Start()) LockScreenIf("LockScreenOnConnect");
   LogInfo(LOG_OBJ, "[{}] Done remote session", kTag);
-  return 0;
 }
 
 template <typename Wanted>

@@ -58,8 +58,8 @@ class CControlManager : public CBaseObj, public ViewerSessions, public RunningSe
   bool Stop();
   bool stopping() const override { return stopping_; }
 
-  /// Starts the session of a viewer that was admitted on this stream. 0, or 1 without one.
-  int RunRemoteSession(const StreamPtr& stream);
+  /// Starts the session of a viewer that was admitted on this stream.
+  void RunRemoteSession(const StreamPtr& stream);
   /// False when there is no such session.
   bool StopEnvMgr(uint32_t session) override;
   void DisconnectAll(int reason) override;

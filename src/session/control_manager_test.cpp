@@ -190,7 +190,7 @@ class SessionPartsTest : public ControllerTest {
 TEST_F(ControllerTest, SessionWithoutPartsStartsAndEnds) {
   Start();
   TestViewer viewer;
-  ASSERT_EQ(Open(viewer), AUTH_OK);
+  ASSERT_TRUE(Open(viewer));
   EXPECT_EQ(Introduce(viewer), 0x100000001);
   EXPECT_EQ(SessionMgr::Instance().CountRemoteSessions(), 1u);
   EXPECT_TRUE(controller_->GetFirstSession()->primary_);
@@ -213,7 +213,7 @@ TEST_F(ControllerTest, CommandsCountOnTheTunnelAndOnTheRelay) {
   Start();
   TestViewer relay, tunnel;
   relay.stream->SwitchToTunnel(tunnel.stream->relay_connection(), ConnectionType::QuicDirect);
-  ASSERT_EQ(Open(relay), AUTH_OK);
+  ASSERT_TRUE(Open(relay));
   for (const TestViewer* viewer : {&relay, &tunnel}) {
     Send(*viewer, {.type = CMD_KEEP_ALIVE});
     Receive(*viewer, CMD_KEEP_ALIVE);
@@ -231,10 +231,10 @@ TEST_F(ControllerTest, TheFirstViewersResolutionLastsUntilAllHaveLeft) {
   };
   Start();
   TestViewer first, second;
-  ASSERT_EQ(Open(first, {.width = 1280, .height = 1024, .keep_resolution = false}), AUTH_OK);
+  ASSERT_TRUE(Open(first, {.width = 1280, .height = 1024, .keep_resolution = false}));
   EXPECT_EQ(first.Receive().substr(24, 4), std::string("\x05\0\x04\0", 4));
   EXPECT_EQ(width(), 1280u);
-  ASSERT_EQ(Open(second, {.width = 800, .height = 600, .keep_resolution = false}), AUTH_OK);
+  ASSERT_TRUE(Open(second, {.width = 800, .height = 600, .keep_resolution = false}));
   EXPECT_EQ(second.Receive().substr(24, 4), std::string("\x05\0\x04\0", 4));
   second.link->Close();
   ASSERT_TRUE(OnlyTheFirstIsLeft());
@@ -246,9 +246,9 @@ TEST_F(ControllerTest, TheFirstViewersResolutionLastsUntilAllHaveLeft) {
 TEST_F(ControllerTest, WhoComesWhileALostScreensSessionsEndGetsANewOne) {
   Start();
   TestViewer first, second;
-  ASSERT_EQ(Open(first), AUTH_OK);
+  ASSERT_TRUE(Open(first));
   ScreenMgr::Instance()->Stop();  // as when the next user's display cannot be reached
-  ASSERT_EQ(Open(second), AUTH_OK);
+  ASSERT_TRUE(Open(second));
   EXPECT_FALSE(ScreenMgr::Instance()->stopped());
   first.link->Close();
   ASSERT_TRUE(AllGone({&first}));
@@ -258,7 +258,7 @@ TEST_F(ControllerTest, WhoComesWhileALostScreensSessionsEndGetsANewOne) {
 TEST_F(SessionPartsTest, PartsWorkFromStartToEnd) {
   Start(AllParts());
   TestViewer viewer;
-  ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK);
+  ASSERT_TRUE(Open(viewer, {.features = kAllFeatures}));
   EXPECT_EQ(diary_.Take(),
             "+input +media +data +clipboard +files +drag_drop +transfers "
             ">data >input >media >clipboard >files >drag_drop >transfers");
@@ -272,13 +272,13 @@ TEST_F(SessionPartsTest, PartsWorkFromStartToEnd) {
 TEST_F(SessionPartsTest, FailureOfAnyPartEndsThatSessionOnly) {
   Start(AllParts());
   TestViewer other;
-  ASSERT_EQ(Open(other), AUTH_OK);
+  ASSERT_TRUE(Open(other));
   for (const char* part : {"+input", "+media", "+data", "+clipboard", "+files", "+drag_drop",
                            ">data", ">input", ">media", ">files"}) {
     diary_.Take();
     script_.fails = part;
     TestViewer viewer;
-    ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK) << part;
+    ASSERT_TRUE(Open(viewer, {.features = kAllFeatures})) << part;
     EXPECT_TRUE(AllGone({&viewer})) << part;
     ASSERT_TRUE(OnlyTheFirstIsLeft()) << part;
     EXPECT_EQ(diary_.Count("+input"), part == std::string("+input") ? 1 : diary_.Count("<input"));
@@ -292,8 +292,8 @@ TEST_F(SessionPartsTest, CommandsReachTheirParts) {
   Start(AllParts());
   TestViewer viewer, other;
   const std::string json = R"({"multiVideoType":true,"ppConfig":0})";
-  ASSERT_EQ(Open(viewer, {.features = kAllFeatures, .json = json}), AUTH_OK);
-  ASSERT_EQ(Open(other, {.json = json}), AUTH_OK);
+  ASSERT_TRUE(Open(viewer, {.features = kAllFeatures, .json = json}));
+  ASSERT_TRUE(Open(other, {.json = json}));
   const struct {
     CommandMsg command;
     const char* calls;  // both sessions' parts write here
@@ -343,7 +343,7 @@ TEST_F(SessionPartsTest, PictureFollowsAScreenThatChangesWhileTheSessionBegins) 
   };
   Start(std::move(setup));
   TestViewer viewer;
-  ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK);
+  ASSERT_TRUE(Open(viewer, {.features = kAllFeatures}));
   EXPECT_EQ(diary_.Count("event3.0"), 1);
 }
 
@@ -363,7 +363,7 @@ TEST_F(SessionPartsTest, EndedSessionLeavesTheGpuToTheNext) {
   const auto encoding = [&registry] { return registry.ReadInt("HardwareAccelerationRunState"); };
   for (int session = 0; session < 2; ++session) {
     TestViewer viewer;
-    ASSERT_EQ(Open(viewer), AUTH_OK);
+    ASSERT_TRUE(Open(viewer));
     EXPECT_EQ(encoding(), 1);
     controller_->StopEnvMgr(0);
     EXPECT_TRUE(Eventually([&] { return encoding() == 0; }));
@@ -373,7 +373,7 @@ TEST_F(SessionPartsTest, EndedSessionLeavesTheGpuToTheNext) {
 TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
   Start(AllParts());
   TestViewer viewer;
-  ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK);
+  ASSERT_TRUE(Open(viewer, {.features = kAllFeatures}));
   const auto env = controller_->GetFirstSession();
   diary_.Take();
   back_end_->commands = {{"aggregate_permission", "40002"}};  // the clipboard, viewer to host
@@ -425,7 +425,7 @@ TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
 TEST_F(SessionPartsTest, AViewerWhoReadsNothingKeepsNoRight) {
   Start(AllParts());
   ToldViewer viewer;
-  ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK);
+  ASSERT_TRUE(Open(viewer, {.features = kAllFeatures}));
   Introduce(viewer);
   viewer.StopReading();
   controller_->ForSession(
@@ -443,7 +443,7 @@ TEST_F(SessionPartsTest, TheBackEndMayAnswerBeforeAllPartsRun) {
   files.SetFromHex("1");
   script_.meanwhile = [&] { controller_->ApplyPermission(0, files); };
   TestViewer viewer;
-  ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK);
+  ASSERT_TRUE(Open(viewer, {.features = kAllFeatures}));
   constexpr uint32_t kWaiting = 4, kNobodyLoggedIn = 5;
   EXPECT_EQ(Receive(viewer, CMD_FILE_TRANSFER_STATUS).lparam, kWaiting);
   EXPECT_EQ(Receive(viewer, CMD_FILE_TRANSFER_STATUS).lparam, kNobodyLoggedIn);
@@ -452,7 +452,7 @@ TEST_F(SessionPartsTest, TheBackEndMayAnswerBeforeAllPartsRun) {
 TEST_F(SessionPartsTest, AnswersRequestsForFileChannels) {
   Start(AllParts());
   TestViewer viewer;
-  ASSERT_EQ(Open(viewer, {.features = kAllFeatures}), AUTH_OK);
+  ASSERT_TRUE(Open(viewer, {.features = kAllFeatures}));
   const int64_t id = Introduce(viewer);
   diary_.Take();
   RequestFile(viewer, R"({"request":"newSession","type":"FileOp","quicVersion":2})");
@@ -483,7 +483,7 @@ TEST_F(SessionPartsTest, AnswersRequestsForFileChannels) {
 TEST_F(SessionPartsTest, ARequestMayTakeLongerThanItsSession) {
   Start(AllParts());
   TestViewer viewer;
-  ASSERT_EQ(Open(viewer), AUTH_OK);
+  ASSERT_TRUE(Open(viewer));
   Introduce(viewer);
   std::promise<void> written;
   script_.meanwhile = [disk = written.get_future().share()] { disk.wait(); };
@@ -503,9 +503,9 @@ TEST_F(SessionPartsTest, ARequestMayTakeLongerThanItsSession) {
 TEST_F(ControllerTest, HangingBackEndHoldsNobodyUp) {
   Start();
   ToldViewer one, two, three;
-  ASSERT_EQ(Open(one), AUTH_OK);
+  ASSERT_TRUE(Open(one));
   Introduce(one);
-  ASSERT_EQ(Open(two), AUTH_OK);
+  ASSERT_TRUE(Open(two));
   back_end_->Hang(true);
   CommandMsg answer = {.type = CMD_CLIENT_INFO};
   answer.set_text("v2");
@@ -516,7 +516,7 @@ TEST_F(ControllerTest, HangingBackEndHoldsNobodyUp) {
   one.link->Close();  // its end hangs
   ASSERT_TRUE(Eventually([this] { return back_end_->Reports(PROGRESS_STOP) == 1; }));
 
-  ASSERT_EQ(Open(three), AUTH_OK);
+  ASSERT_TRUE(Open(three));
   Send(three, {.type = CMD_KEEP_ALIVE});
   Receive(three, CMD_KEEP_ALIVE);
   controller_->DisconnectAll(DISCONNECT_BY_USER);
@@ -528,7 +528,7 @@ TEST_F(ControllerTest, AFloodOfWishesDelaysNoEnd) {
   CObjMgr::Instance().SetPassInterval(300ms);  // as in the service
   Start();
   TestViewer viewer;
-  ASSERT_EQ(Open(viewer), AUTH_OK);
+  ASSERT_TRUE(Open(viewer));
   for (uint32_t i = 0; i < 500; ++i) {
     Send(viewer, {.type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_BLANK_SCREEN, .lparam = i % 2});
     Send(viewer, {.type = CMD_CURSOR_BLENDING_CAP});
@@ -540,9 +540,9 @@ TEST_F(ControllerTest, AFloodOfWishesDelaysNoEnd) {
 TEST_F(ControllerTest, EndsWhatTheBackEndNames) {
   Start();
   ToldViewer one, two;
-  ASSERT_EQ(Open(one), AUTH_OK);
+  ASSERT_TRUE(Open(one));
   const int64_t id = Introduce(one);
-  ASSERT_EQ(Open(two), AUTH_OK);
+  ASSERT_TRUE(Open(two));
   Introduce(two, "v2");
   const auto second = controller_->GetFirstSession();
   controller_->DisconnectSessions({0, 77, id}, DISCONNECT_BY_BACKEND);
@@ -560,13 +560,14 @@ TEST_F(ControllerTest, AViewerWhoComesBackNeedsNoFurtherPlace) {
   Start();
   TestViewer lost_at_once, lost_later, back, other;
   const std::string json = R"({"qlid":"ann@b.c","uuid":"V1"})";
-  ASSERT_EQ(Open(lost_at_once, {.json = json}), AUTH_OK);
-  ASSERT_EQ(Open(lost_later, {.json = json}), AUTH_OK);
+  ASSERT_TRUE(Open(lost_at_once, {.json = json}));
+  ASSERT_TRUE(Open(lost_later, {.json = json}));
   EXPECT_TRUE(AllGone({&lost_at_once}));
   Introduce(lost_later, "V1");
-  EXPECT_EQ(Open(other, {.json = R"({"qlid":"ann@b.c","uuid":"v2"})"}), AUTH_LIMIT);
+  EXPECT_FALSE(Open(other, {.json = R"({"qlid":"ann@b.c","uuid":"v2"})"}));
+  EXPECT_EQ(other.Receive()[4], AUTH_LIMIT);
   const std::string several = R"({"qlid":"ann@b.c","uuid":"V1","multiVideoStream":true})";
-  ASSERT_EQ(Open(back, {.json = several}), AUTH_OK);
+  ASSERT_TRUE(Open(back, {.json = several}));
   EXPECT_TRUE(AllGone({&lost_later}));
   EXPECT_TRUE(back.link->IsConnected());
 }
@@ -574,11 +575,9 @@ TEST_F(ControllerTest, AViewerWhoComesBackNeedsNoFurtherPlace) {
 TEST_F(ControllerTest, StoppedControllerStartsNothing) {
   Start();
   TestViewer viewer;
-  const auto door = SessionAdmission::Get();
-  ZEPA_MSG request = TestViewer::RemoteRequest({});
-  ASSERT_EQ(door->AuthRemoteSession(viewer.stream, &request), AUTH_OK);
+  ASSERT_EQ(controller_->admission().Admit(viewer.stream, TestViewer::RemoteRequest({})), AUTH_OK);
   EXPECT_TRUE(controller_->Stop());
-  door->RunRemoteSession(viewer.stream, &request);
+  controller_->RunRemoteSession(viewer.stream);
   EXPECT_TRUE(AllGone({&viewer}));
   EXPECT_EQ(SessionAdmission::Get(), nullptr);
 }
@@ -609,7 +608,7 @@ TEST_F(SessionPartsTest, ViewersComeAndGo) {
             viewer.link->Close();
           });
         }
-        if (Open(viewer, {.features = kAllFeatures}) == AUTH_OK && round % 4 != 3) {
+        if (Open(viewer, {.features = kAllFeatures}) && round % 4 != 3) {
           Introduce(viewer, "v" + std::to_string(i) + std::to_string(round));
           Send(viewer, {.type = CMD_FRAME_RATE, .wparam = 20, .lparam = 20});
           Send(viewer, {.type = CMD_SEND_ICON_START});

@@ -1,5 +1,6 @@
 #include "session/controller_adapters.h"
 
+#include "base/logger.h"
 #include "presence/be_mach.h"
 #include "session/capabilities.h"
 #include "session/channel_requests.h"
@@ -30,39 +31,42 @@ bool ControllerDoor::WaitUntilEmpty(std::chrono::steady_clock::time_point deadli
   return left_.wait_until(lock, deadline, [this] { return calls_ == 0; });
 }
 
-void ControllerDoor::AuthCommand(const Stream& stream, const std::shared_ptr<ZEPA_MSG>& message) {
-  auto controller = Enter();
+void ControllerDoor::AuthCommand(const Stream& stream, const ZEPA_MSG& request) {
+  const auto controller = Enter();
   if (!controller) return;
-  const auto start_component = [&controller](const std::string& request) {
-    return controller->desktop().StartComponent(request);
+  const auto start_component = [&controller](const std::string& component) {
+    return controller->desktop().StartComponent(component);
   };
-  ServeChannelRequest(*controller->links(), start_component, stream, *message);
+  ServeChannelRequest(*controller->links(), start_component, stream, request);
 }
 
-int ControllerDoor::AuthRemoteSession(const Stream& stream, ZEPA_MSG* message) {
-  auto controller = Enter();
-  return controller ? controller->admission().Admit(stream, *message) : AUTH_NOT_SERVED;
-}
-
-void ControllerDoor::RunRemoteSession(const Stream& stream, ZEPA_MSG*) {
-  if (auto controller = Enter()) controller->RunRemoteSession(stream);
-}
-
-void ControllerDoor::AuthChatSession(const Stream& stream, ZEPA_MSG* message) {
-  if (auto controller = Enter()) controller->channel_admission().AuthChatSession(stream, *message);
-}
-
-void ControllerDoor::AuthFileSession(const Stream& stream, ZEPA_MSG* message) {
-  if (auto controller = Enter()) controller->channel_admission().AuthFileSession(stream, *message);
-}
-
-void ControllerDoor::AuthFileTransferChannel(const Stream& stream, ZEPA_MSG* message) {
-  if (auto controller = Enter())
-    controller->channel_admission().AuthFileTransferChannel(stream, *message);
-}
-
-void ControllerDoor::AuthUsbOp(const Stream& stream, ZEPA_MSG* message) {
-  if (auto controller = Enter()) controller->channel_admission().AuthUsbOp(stream, *message);
+bool ControllerDoor::Serve(const Stream& stream, const ZEPA_MSG& request) {
+  const auto controller = Enter();
+  if (!controller) return false;
+  ChannelAdmission& channels = controller->channel_admission();
+  switch (request.type()) {
+    case ZEPA_REMOTE_SESSION:
+    case ZEPA_REMOTE_SESSION_2:
+    case ZEPA_REMOTE_SESSION_3:
+      if (controller->admission().Admit(stream, request) != AUTH_OK) return false;
+      controller->RunRemoteSession(stream);
+      return true;
+    case ZEPA_CHAT_SESSION:
+      channels.AuthChatSession(stream, request);
+      break;
+    case ZEPA_FILE_SESSION:
+      channels.AuthFileSession(stream, request);
+      break;
+    case ZEPA_FILE_TRANSFER:
+      channels.AuthFileTransferChannel(stream, request);
+      break;
+    case ZEPA_USB:
+      channels.AuthUsbOp(stream, request);
+      break;
+    default:
+      LogDebug(LOG_QMF, "[{}] Unknown channel type: {}", "CloudCH", request.type());
+  }
+  return false;
 }
 
 // The session table

@@ -17,13 +17,8 @@ class ControllerDoor : public SessionAdmission {
  public:
   explicit ControllerDoor(WeakController controller) : controller_(std::move(controller)) {}
 
-  void AuthCommand(const Stream& stream, const std::shared_ptr<ZEPA_MSG>& message) override;
-  int AuthRemoteSession(const Stream& stream, ZEPA_MSG* message) override;
-  void RunRemoteSession(const Stream& stream, ZEPA_MSG* message) override;
-  void AuthChatSession(const Stream& stream, ZEPA_MSG* message) override;
-  void AuthFileSession(const Stream& stream, ZEPA_MSG* message) override;
-  void AuthFileTransferChannel(const Stream& stream, ZEPA_MSG* message) override;
-  void AuthUsbOp(const Stream& stream, ZEPA_MSG* message) override;
+  void AuthCommand(const Stream& stream, const ZEPA_MSG& request) override;
+  bool Serve(const Stream& stream, const ZEPA_MSG& request) override;
 
   /// Waits until all these calls have returned; false when the time runs out.
   bool WaitUntilEmpty(std::chrono::steady_clock::time_point deadline);

@@ -39,7 +39,7 @@ class DesktopPartsTest : public ControllerTest {
 
 TEST_F(DesktopPartsTest, ViewerSeesAndOperatesTheDesktop) {
   TestViewer viewer;
-  ASSERT_EQ(Open(viewer, {.features = 0x30}), AUTH_OK);
+  ASSERT_TRUE(Open(viewer, {.features = 0x30}));
   Introduce(viewer);
   EXPECT_EQ(ReceivePicture(viewer).substr(0, 5), std::string("\0\0\0\1\x67", 5));
   EXPECT_GE(viewer.Receive(TLV_DATA_S2C).size(), 1460u);  // the monitors, or the host's settings
@@ -65,7 +65,7 @@ TEST_F(DesktopPartsTest, ViewersVanishAtAnyMoment) {
           std::this_thread::sleep_for(std::chrono::milliseconds(pause));
           viewer.link->Close();
         });
-        if (Open(viewer, {.features = 0x30}) == AUTH_OK) {
+        if (Open(viewer, {.features = 0x30})) {
           while (viewer.link->IsConnected()) ReceivePicture(viewer);
         }
         leaving.join();

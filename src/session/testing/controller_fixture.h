@@ -145,13 +145,9 @@ class ControllerTest : public testing::Test {
     controller_->Start();
   }
 
-  /// What the viewer's channel does. Returns the answer's result.
-  static int Open(const TestViewer& viewer, const TestViewer::Wishes& wishes = {}) {
-    const auto door = SessionAdmission::Get();
-    ZEPA_MSG request = TestViewer::RemoteRequest(wishes);
-    const int result = door->AuthRemoteSession(viewer.stream, &request);
-    if (result == AUTH_OK) door->RunRemoteSession(viewer.stream, &request);
-    return result;
+  /// What the viewer's channel does. False when the viewer was refused.
+  static bool Open(const TestViewer& viewer, const TestViewer::Wishes& wishes = {}) {
+    return SessionAdmission::Get()->Serve(viewer.stream, TestViewer::RemoteRequest(wishes));
   }
   static void Send(const TestViewer& viewer, const CommandMsg& command) {
     viewer.Send({reinterpret_cast<const char*>(&command), sizeof command}, TLV_CMD_C2S);
