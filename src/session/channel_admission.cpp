@@ -80,11 +80,8 @@ ChannelAdmission::ChannelPtr ChannelAdmission::TakePlace(const StreamPtr& stream
   }
 }
 
-int ChannelAdmission::AuthChatSession(const StreamPtr& stream, const ZEPA_MSG& request) {
-  if (!stream) {
-    LogError(LOG_QMF, "[{}] AuthChatSession(): No connection or msg", kTag);
-    return AUTH_REFUSED;
-  }
+void ChannelAdmission::AuthChatSession(const StreamPtr& stream, const ZEPA_MSG& request) {
+  if (!stream) return LogError(LOG_QMF, "[{}] AuthChatSession(): No connection or msg", kTag);
   Json viewer;
   bool rmm = false;
   int result = DecideChat(request, &viewer, &rmm);
@@ -95,24 +92,21 @@ int ChannelAdmission::AuthChatSession(const StreamPtr& stream, const ZEPA_MSG& r
     if (!chat) result = AUTH_LIMIT;
   }
   SendChannelAck(stream, ACK_CHAT_SESSION, result);
-  return chat ? RunChat(*chat) : result;
+  if (chat) RunChat(*chat);
 }
 
-int ChannelAdmission::RunChat(PreSessionChannels::Channel& chat) {
+void ChannelAdmission::RunChat(PreSessionChannels::Channel& chat) {
   Session& session = *chat.session();
-  if (!desktop_->WaitChatLaunched()) return AUTH_REFUSED;
+  if (!desktop_->WaitChatLaunched()) return;
   StoreHideBubble("HideBubbleChatSession", session.viewer().hide_bubble);
   session.SetStarted(true);
-  if (session.id() < 1) {
-    LogError(LOG_QMF, "[{}] Chat session ID ({}) is invalid!", kTag, session.id());
-    return AUTH_REFUSED;
-  }
+  if (session.id() < 1)
+    return LogError(LOG_QMF, "[{}] Chat session ID ({}) is invalid!", kTag, session.id());
   desktop_->SendChatMessage(false, std::to_string(session.id()), session.viewer().display_name, "");
   desktop_->RequestTranscript(false, session);
   chat.Run();
   session.SetStarted(false);
   FinishTranscript(session, kTranscriptLimit);
-  return AUTH_OK;
 }
 
 ChannelAdmission::ChannelPtr ChannelAdmission::AdmitFile(const StreamPtr& stream,
@@ -142,8 +136,8 @@ ChannelAdmission::ChannelPtr ChannelAdmission::AdmitFile(const StreamPtr& stream
   return channel;  // also a refused one: the answer goes over its connection
 }
 
-int ChannelAdmission::AuthFileSession(const StreamPtr& stream, const ZEPA_MSG& request) {
-  if (!stream) return AUTH_REFUSED;
+void ChannelAdmission::AuthFileSession(const StreamPtr& stream, const ZEPA_MSG& request) {
+  if (!stream) return;
   LogDebug(LOG_QMF, "[{}] AuthFileSession", kTag);
   int result = AUTH_ACCOUNT_REFUSED;
   const auto channel = AdmitFile(stream, request, &result);
@@ -151,7 +145,7 @@ int ChannelAdmission::AuthFileSession(const StreamPtr& stream, const ZEPA_MSG& r
     LogInfo(LOG_QMF, "[{}] Reject a viewer from file session{}", kTag,
             result == AUTH_NO_PASSWORD ? " for missing password" : "");
     SendChannelAck(stream, ACK_FILE_SESSION, result, "");
-    return result;
+    return;
   }
   const auto session = channel->session();
   const ViewerInfo viewer = session->viewer();
@@ -167,7 +161,6 @@ int ChannelAdmission::AuthFileSession(const StreamPtr& stream, const ZEPA_MSG& r
   StoreHideBubble("HideBubbleFileSession", viewer.hide_bubble);
   channel->Run();
   channels_->DisconnectFTC(id, 0);
-  return AUTH_OK;
 }
 
 namespace {
@@ -188,11 +181,11 @@ bool ReadSessionKey(const StreamPtr& stream, const ZEPA_MSG& request, const char
 
 }  // namespace
 
-int ChannelAdmission::AuthFileTransferChannel(const StreamPtr& stream, const ZEPA_MSG& request) {
+void ChannelAdmission::AuthFileTransferChannel(const StreamPtr& stream, const ZEPA_MSG& request) {
   LogDebug(LOG_QMF, "[{}] AuthFileTransferChannel", kTag);
   int64_t id = 0;
   std::string key;
-  if (!ReadSessionKey(stream, request, "fileSessionID", &id, &key)) return AUTH_REFUSED;
+  if (!ReadSessionKey(stream, request, "fileSessionID", &id, &key)) return;
   const auto remote = find_remote_(key);
   if (remote) {
     id = remote->id();
@@ -204,24 +197,23 @@ int ChannelAdmission::AuthFileTransferChannel(const StreamPtr& stream, const ZEP
       id = 0;
     }
   }
-  return Attach(stream, ACK_FILE_TRANSFER, id > 0, id, remote != nullptr);
+  Attach(stream, ACK_FILE_TRANSFER, id > 0, id, remote != nullptr);
 }
 
-int ChannelAdmission::AuthUsbOp(const StreamPtr& stream, const ZEPA_MSG& request) {
+void ChannelAdmission::AuthUsbOp(const StreamPtr& stream, const ZEPA_MSG& request) {
   LogDebug(LOG_QMF, "[{}] AuthUsbOp", kTag);
   int64_t id = 0;
   std::string key;
-  if (!ReadSessionKey(stream, request, "remoteSessionID", &id, &key)) return AUTH_REFUSED;
+  if (!ReadSessionKey(stream, request, "remoteSessionID", &id, &key)) return;
   const auto remote = find_remote_(key);
   LogInfo(LOG_QMF, "[{}] USBOP session {}", kTag, remote ? "accepted" : "rejected");
-  return Attach(stream, ACK_USB, remote != nullptr, remote ? remote->id() : 0, true);
+  Attach(stream, ACK_USB, remote != nullptr, remote ? remote->id() : 0, true);
 }
 
-int ChannelAdmission::Attach(const StreamPtr& stream, AckType type, bool admit, int64_t id,
-                             bool of_remote_session) {
+void ChannelAdmission::Attach(const StreamPtr& stream, AckType type, bool admit, int64_t id,
+                              bool of_remote_session) {
   const int result = admit && channels_ ? AUTH_OK : AUTH_REFUSED;
   SendChannelAck(stream, type, result);
-  if (result != AUTH_OK) return result;
+  if (result != AUTH_OK) return;
   if (const auto channel = channels_->CreateFTC(stream, id, of_remote_session)) channel->Run();
-  return AUTH_OK;
 }

@@ -13,7 +13,7 @@
 /// Lets viewers in who want a chat, files or USB devices and no remote session.
 ///
 /// Each call is one admission and, when it succeeds, the whole life of the channel. Calls come
-/// from the channels' threads, several at once, and return the AuthResult.
+/// from the channels' threads, several at once.
 class ChannelAdmission {
  public:
   /// The remote session with that key, null when there is none.
@@ -28,13 +28,13 @@ class ChannelAdmission {
         find_remote_(std::move(find_remote)) {}
 
   /// The viewer proves that it knows the secret, as for a remote session.
-  int AuthChatSession(const StreamPtr& stream, const ZEPA_MSG& request);
+  void AuthChatSession(const StreamPtr& stream, const ZEPA_MSG& request);
   /// The same, and an account of this computer.
-  int AuthFileSession(const StreamPtr& stream, const ZEPA_MSG& request);
+  void AuthFileSession(const StreamPtr& stream, const ZEPA_MSG& request);
   /// The viewer names the key of its running remote session or file session.
-  int AuthFileTransferChannel(const StreamPtr& stream, const ZEPA_MSG& request);
+  void AuthFileTransferChannel(const StreamPtr& stream, const ZEPA_MSG& request);
   /// The key of a remote session.
-  int AuthUsbOp(const StreamPtr& stream, const ZEPA_MSG& request);
+  void AuthUsbOp(const StreamPtr& stream, const ZEPA_MSG& request);
 
  private:
   using ChannelPtr = std::unique_ptr<PreSessionChannels::Channel>;
@@ -46,9 +46,10 @@ class ChannelAdmission {
   /// when there is none in time.
   ChannelPtr TakePlace(const StreamPtr& stream, LimitReached reached, const char* kind,
                        const std::function<ChannelPtr()>& make);
-  int RunChat(PreSessionChannels::Channel& channel);
+  void RunChat(PreSessionChannels::Channel& channel);
   ChannelPtr AdmitFile(const StreamPtr& stream, const ZEPA_MSG& request, int* result);
-  int Attach(const StreamPtr& stream, AckType type, bool admit, int64_t id, bool of_remote_session);
+  void Attach(const StreamPtr& stream, AckType type, bool admit, int64_t id,
+              bool of_remote_session);
 
   const std::shared_ptr<ControllerLinks> links_;
   const std::shared_ptr<PreSessionChannels> channels_;

@@ -53,20 +53,20 @@ bool ControllerDoor::Serve(const Stream& stream, const ZEPA_MSG& request) {
       return true;
     case ZEPA_CHAT_SESSION:
       channels.AuthChatSession(stream, request);
-      break;
+      return false;
     case ZEPA_FILE_SESSION:
       channels.AuthFileSession(stream, request);
-      break;
+      return false;
     case ZEPA_FILE_TRANSFER:
       channels.AuthFileTransferChannel(stream, request);
-      break;
+      return false;
     case ZEPA_USB:
       channels.AuthUsbOp(stream, request);
-      break;
+      return false;
     default:
       LogDebug(LOG_QMF, "[{}] Unknown channel type: {}", "CloudCH", request.type());
+      return false;
   }
-  return false;
 }
 
 // The session table
