@@ -1,6 +1,5 @@
 #include "presence/be_state.h"
 
-#include <array>
 #include <exception>
 #include <thread>
 
@@ -11,32 +10,11 @@ namespace {
 
 constexpr int kSessionsEnd = 5;  // seconds
 
-std::string EventName(int code) {
-  static constexpr std::array kNames = {
-      "QMS_EV_TIMEOUT",
-      "QMS_EV_EXIT",
-      "QMSBE_EV_BE_WAIT_LOGIN",
-      "QMSBE_EV_BE_LOGIN",
-      "QMSBE_EV_BE_LOGIN_RESPONSE",
-      "QMSBE_EV_BE_PUT_SERVINFO_RESPONSE",
-      "QMSBE_EV_BE_SEND_HBEAT_RESPONSE",
-      "QMSBE_EV_BE_LOGOUT_RESPONSE",
-      "QMSBE_EV_BE_CQMS_LOGIN",
-      "QMSBE_EV_BE_POLICY_RESPONSE",
-      "QMSBE_EV_BE_SERVICE_TOKEN_RESPONSE",
-      "QMSBE_EV_BE_UPDATE_POLICY_RESPONSE",
-      "QMSBE_EV_BE_REMOVE_QMS_RESPONSE",
-      "QMSBE_EV_BE_HBEAT_TO_POLICY_RESPONSE",
-  };
-  if (code >= 0 && code < static_cast<int>(kNames.size())) return kNames[code];
-  return std::to_string(code);
-}
-
 }  // namespace
 
 int QMSZorBEState::Unhandled(spdlog::level::level_enum level, const char* text, int code,
                              int next) const {
-  Log(LOG_QMF, level, "[{}] {} {}", kTag, text, EventName(code));
+  Log(LOG_QMF, level, "[{}] {} {}", kTag, text, code);
   return next;
 }
 
@@ -72,7 +50,7 @@ void QMSZorBEState::LogIgnored(const MachSignal& signal) const {
 
 bool QMSZorBEWorkerState::Enter() {
   worker_ = std::async(std::launch::async, [this] {
-    int code = 0;
+    int code = FAILED;
     try {
       code = Work();
     } catch (const std::exception& e) {
@@ -100,7 +78,7 @@ int QMSZorBEWorkerState::Failed(const char* what, int again) {
   if (fail_count_ > 0) {
     LogError(LOG_QMF, "[{}] {} failed, timeout", kTag, what);
     fail_count_ = 0;
-    return 0;
+    return FAILED;
   }
   ++fail_count_;
   LogError(LOG_QMF, "[{}] {} failed, retry again", kTag, what);

@@ -45,11 +45,14 @@ class QMSZorBEWorkerState : public QMSZorBEState {
   void DoCleanUp() override;
 
  protected:
+  /// Codes that any worker may end with. Each state adds its own, some under the same number.
+  enum { FAILED = 0, RETRY = 1 };
+
   /// The worker's body. Returns the one code that it ends with.
   virtual int Work() = 0;
   /// The code for a failed request: the first in a row is tried again after a second, the
-  /// second gives up with 0.
-  int Failed(const char* what, int again = 1);
+  /// second gives up.
+  int Failed(const char* what, int again = RETRY);
 
   std::atomic<int> fail_count_ = 0;
 

@@ -43,14 +43,14 @@ int QMSZorBEStateBESendHBeat::SendHeartbeat() {
             result);
   call.Report(3, result);
 
-  int code = 1;
+  int code = RETRY;
   if (result == kBackendSuccess) {
     ShowNotification(call.Data("notifications"));
     TakeInterval(JsonMember(call.Data("intervals"), "default_interval"));
-    code = 7;
+    code = TAKEN;
     if (JsonToBool(call.Command("update_policy"))) {
       LogInfo(LOG_QMF, "[{}] Command POLICY UPDATE", kTag);
-      code = 16;
+      code = POLICY_CHANGED;
     }
     if (JsonToBool(call.Command("auto_update"))) UpdateWhenIdle();
     if (JsonToBool(call.Command("change_uuid"))) {
@@ -59,17 +59,17 @@ int QMSZorBEStateBESendHBeat::SendHeartbeat() {
         LogInfo(LOG_QMF, "[{}] New server UUID = {}", kTag, id);
         env_.RequestNewLogin();
         env_.login_ended_ = true;
-        code = 8;
+        code = NEW_LOGIN;
       }
     }
   } else if (result == kBackendLoginExpired) {
-    code = 3;
+    code = LOGIN_EXPIRED;
   } else if (curl == kCurlTimeout) {
-    code = 0;
+    code = FAILED;
   }
   if (JsonToBool(call.Command("rm_rmm"))) {
     ForgetRmm();
-    code = 8;
+    code = NEW_LOGIN;
   }
   return code;
 }
@@ -130,22 +130,22 @@ void QMSZorBEStateBESendHBeat::UpdateWhenIdle() {
 int QMSZorBEStateBESendHBeat::OnEvent(int code) {
   LogDebug(LOG_QMF, "[{}] HBEAT receive event({})", kTag, code);
   switch (code) {
-    case 0:
-    case 1:
+    case FAILED:
+    case RETRY:
       LogError(LOG_QMF, "[{}] HBEAT failed({})", kTag, env_.hbeat_interval_.load());
       DBus::Service::SetBackendConnected(false);
       if (env_.hbeat_interval_ == 0) env_.hbeat_interval_ = env_.default_interval_.load();
       env_.next_wait_ = env_.hbeat_interval_.load();
       return QMSZorBEMach::WAIT_LOGOUT;
-    case 3:
+    case LOGIN_EXPIRED:
       return LogInAgain();
-    case 7:
-    case 8:
-    case 16:
+    case TAKEN:
+    case NEW_LOGIN:
+    case POLICY_CHANGED:
       // An answer that names no interval must not cause the next heartbeat at once.
       if (env_.next_wait_ == 0) env_.next_wait_ = env_.default_interval_.load();
-      if (code != 8) DBus::Service::SetBackendConnected(true);
-      return code == 16 ? QMSZorBEMach::UPDATE_POLICY : QMSZorBEMach::WAIT_LOGOUT;
+      if (code != NEW_LOGIN) DBus::Service::SetBackendConnected(true);
+      return code == POLICY_CHANGED ? QMSZorBEMach::UPDATE_POLICY : QMSZorBEMach::WAIT_LOGOUT;
   }
   return Unhandled(spdlog::level::warn, "QMSZorBEStateBESendHBeat ignore event", code,
                    QMSZorBEMach::WAIT_LOGIN);

@@ -149,11 +149,11 @@ int QMSZorBEStateBELogin::Login() {
   if (result == kBackendSuccess) {
     fail_count_ = 0;
     TakeFormerIdOffline();
-    return 4;
+    return LOGGED_IN;
   }
   if (refused) {
     LogError(LOG_QMF, "[{}] LOGIN failed, force log off", kTag);
-    return 14;
+    return REFUSED;
   }
   return Failed("LOGIN");
 }
@@ -169,13 +169,13 @@ void QMSZorBEStateBELogin::TakeFormerIdOffline() {
 
 int QMSZorBEStateBELogin::OnEvent(int code) {
   switch (code) {
-    case 0:
+    case FAILED:
       return RetryLater();
-    case 1:
+    case RETRY:
       return QMSZorBEMach::LOGIN;
-    case 4:
+    case LOGGED_IN:
       return QMSZorBEMach::PUT_SERVINFO;
-    case 14:
+    case REFUSED:
       return QMSZorBEMach::REMOVE_STREAMER;
   }
   return Unhandled(spdlog::level::warn, "QMSZorBEStateBELogin ignore event", code,
@@ -194,18 +194,15 @@ bool QMSZorBEStateLogout::Enter() {
 int QMSZorBEStateLogout::Logout() {
   if (env_.user_offline_) AwaitSessionsEnd();
   BackendCall call;
-  int curl =
-      CBackendApi(env_.access_token_).Logout(call.http_status, call.answer, mach_.DeviceId());
+  CBackendApi(env_.access_token_).Logout(call.http_status, call.answer, mach_.DeviceId());
   env_.listed_id_ = "";
   if (call.Answered())
     LogInfo(LOG_QMF, "[{}] LOGOUT response: {}", kTag, MaskSecrets(call.answer.dump()));
   call.Report(15, call.Result());
-  int code = 1;
-  if (curl == kCurlTimeout) {
-    code = 0;
-  } else if (call.Result() == kBackendSuccess) {
+  int code = FAILED;
+  if (call.Result() == kBackendSuccess) {
     mach_.SetAccessToken("");
-    code = 9;
+    code = LOGGED_OUT;
   }
 
   mach_.CountStep();
@@ -217,10 +214,9 @@ int QMSZorBEStateLogout::Logout() {
 
 int QMSZorBEStateLogout::OnEvent(int code) {
   switch (code) {
-    case 0:
-    case 1:
+    case FAILED:
       return QMSZorBEMach::WAIT_LOGIN;
-    case 9:
+    case LOGGED_OUT:
       return mach_.Stopping() || env_.exit_process_ ? QMSZorBEMach::EXIT : QMSZorBEMach::WAIT_LOGIN;
   }
   return Unhandled(spdlog::level::info, "QMSZorBEStateLogout ignore event", code,

@@ -8,6 +8,7 @@ class QMSZorBEStateBELogin : public QMSZorBEWorkerState {
   int OnEvent(int code) override;
 
  private:
+  enum { LOGGED_IN = 4, REFUSED = 14 };
   int Work() override { return Login(); }
   int Login();
   /// For a device that was enrolled anew while it was online: it would be so twice.
@@ -23,6 +24,7 @@ class QMSZorBEStateLogout : public QMSZorBEWorkerState {
   void OnSignal(MachSignal* signal) override;
 
  private:
+  enum { LOGGED_OUT = 9 };
   int Work() override { return Logout(); }
   int Logout();
 };

@@ -61,24 +61,24 @@ int QMSZorBEStateBEPolicy::GetPolicy() {
   if (call.AnsweredOk()) LogInfo(LOG_QMF, "[{}] POLICY response: {}", kTag, result);
   call.Report(29, result);
 
-  if (curl == kCurlTimeout) return 0;
+  if (curl == kCurlTimeout) return FAILED;
   if (result != kBackendSuccess) return Failed("POLICY");
-  if (!ApplyServerCommands(mach_, call.answer, g_PolicyFlags)) return 0;
-  return g_PolicyFlags.commands_applied ? 12 : 11;
+  if (!ApplyServerCommands(mach_, call.answer, g_PolicyFlags)) return FAILED;
+  return g_PolicyFlags.commands_applied ? CARRIED_OUT : READ;
 }
 
 int QMSZorBEStateBEPolicy::OnEvent(int code) {
   switch (code) {
-    case 0:
+    case FAILED:
       return RetryLater();
-    case 1:
+    case RETRY:
       return QMSZorBEMach::POLICY;
-    case 11:
+    case READ:
       fail_count_ = 0;
       g_PolicyFlags.BeginPass(true);
       mach_.links().relay->Reconnect();
       return env_.signed_on_ ? QMSZorBEMach::WAIT_LOGOUT : QMSZorBEMach::SERVICE_TOKEN;
-    case 12:
+    case CARRIED_OUT:
       if (g_PolicyFlags.force_logoff) return QMSZorBEMach::REMOVE_STREAMER;
       g_PolicyFlags.BeginPass(false);
       return QMSZorBEMach::POLICY;
@@ -106,34 +106,34 @@ int QMSZorBEStateBERelayPolicyNotify::GetPolicyCommand() {
 
   if (result != kBackendSuccess) {
     LogError(LOG_QMF, "[{}] RELAY POLICY failed", kTag);
-    return 0;
+    return FAILED;
   }
-  if (!ApplyServerCommands(mach_, call.answer, g_PolicyFlags)) return 0;
-  if (g_PolicyFlags.force_logoff) return 14;
+  if (!ApplyServerCommands(mach_, call.answer, g_PolicyFlags)) return FAILED;
+  if (g_PolicyFlags.force_logoff) return FORCE_LOGOFF;
   if (g_PolicyFlags.reboot) env_.exit_process_ = true;
   if (g_PolicyFlags.infra_gen_changed) {  // on to the new servers
     env_.RequestNewLogin();
     env_.login_ended_ = true;
   }
-  if (bitmap) return 17;
-  return g_PolicyFlags.commands_applied ? 12 : 11;
+  if (bitmap) return COMMANDS_DONE;
+  return g_PolicyFlags.commands_applied ? CARRIED_OUT : READ;
 }
 
 int QMSZorBEStateBERelayPolicyNotify::OnEvent(int code) {
   switch (code) {
-    case 0:
+    case FAILED:
       DBus::Service::SetBackendConnected(false);
       g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_RETRY_CONNECTING, 0, "");
       return RetryLater();
-    case 11:
+    case READ:
       g_PolicyFlags.BeginPass(true);
       return QMSZorBEMach::WAIT_LOGOUT;
-    case 12:
+    case CARRIED_OUT:
       g_PolicyFlags.BeginPass(false);
       return QMSZorBEMach::UPDATE_POLICY;
-    case 14:
+    case FORCE_LOGOFF:
       return QMSZorBEMach::REMOVE_STREAMER;
-    case 17:
+    case COMMANDS_DONE:
       return QMSZorBEMach::WAIT_LOGOUT;
   }
   return Unhandled(spdlog::level::info, "QMSZorBEStateBERelayPolicyNotify ignore event", code,

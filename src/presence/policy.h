@@ -40,6 +40,7 @@ class QMSZorBEStateBEPolicy : public QMSZorBEWorkerState {
   int OnEvent(int code) override;
 
  private:
+  enum { READ = 11, CARRIED_OUT = 12 };
   int Work() override { return GetPolicy(); }
   int GetPolicy();
 };
@@ -51,6 +52,7 @@ class QMSZorBEStateBERelayPolicyNotify : public QMSZorBEWorkerState {
   int OnEvent(int code) override;
 
  private:
+  enum { READ = 11, CARRIED_OUT = 12, FORCE_LOGOFF = 14, COMMANDS_DONE = 17 };
   int Work() override { return GetPolicyCommand(); }
   int GetPolicyCommand();
 };

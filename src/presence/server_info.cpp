@@ -197,7 +197,7 @@ int QMSZorBEStateBEPutServInfo::InitHB() {
   const int result = PutServInfo(mach_, call);
   int code;
   if (result == kBackendSuccess) {
-    code = JsonToBool(call.Command("force_logoff")) ? 14 : 5;
+    code = JsonToBool(call.Command("force_logoff")) ? FORCE_LOGOFF : LISTED;
   } else {
     SetLogLevel(LOG_OBJ, spdlog::level::debug);
     SetLogLevel(LOG_QMF, spdlog::level::debug);
@@ -205,28 +205,28 @@ int QMSZorBEStateBEPutServInfo::InitHB() {
   }
   if (JsonToBool(call.Command("rm_rmm"))) {
     ForgetRmm();
-    code = 8;
+    code = RMM_FORGOTTEN;
   }
   return code;
 }
 
 int QMSZorBEStateBEPutServInfo::OnEvent(int code) {
   switch (code) {
-    case 0:
+    case FAILED:
       return RetryLater();
-    case 1:
+    case RETRY:
       return QMSZorBEMach::PUT_SERVINFO;
-    case 5:
+    case LISTED:
       mach_.ConnectUserChangeHandler(true);
       mach_.ConnectNetworkStateHandler();
       env_.next_wait_ = 0;
       fail_count_ = 0;
       g_PolicyFlags.BeginPass(true);
       return env_.signed_on_ ? QMSZorBEMach::WAIT_LOGOUT : QMSZorBEMach::POLICY;
-    case 8:
+    case RMM_FORGOTTEN:
       env_.login_ended_ = true;
       return QMSZorBEMach::LOGOUT;
-    case 14:
+    case FORCE_LOGOFF:
       return QMSZorBEMach::REMOVE_STREAMER;
   }
   return Unhandled(spdlog::level::info, "QMSZorBEStateBEPutServInfo ERROR", code,

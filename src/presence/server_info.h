@@ -12,6 +12,7 @@ class QMSZorBEStateBEPutServInfo : public QMSZorBEWorkerState {
   static void Republish(QMSZorBEMach& mach);
 
  private:
+  enum { LISTED = 5, RMM_FORGOTTEN = 8, FORCE_LOGOFF = 14 };
   int Work() override { return InitHB(); }
   int InitHB();
   static int PutServInfo(QMSZorBEMach& mach, BackendCall& call);

@@ -60,7 +60,7 @@ int QMSZorBEStateBEServiceToken::GetServiceToken() {
     LogInfo(LOG_QMF, "[{}] Created service token: {}", kTag, "******");
     env_.retry_count_ = 0;
     if (IsKivEdition()) PublishShareCode(token);
-    return 13;
+    return HAS_TOKEN;
   }
 
   const Json& messages = JsonMember(call.answer, "messages");
@@ -75,11 +75,11 @@ int QMSZorBEStateBEServiceToken::GetServiceToken() {
   }
   if (fail_count_++ > 0 || mach_.Stopping()) {
     fail_count_ = 0;
-    return 0;
+    return FAILED;
   }
   LogError(LOG_QMF, "[{}] Failed to create service token, retry again", kTag);
   mach_.Pause(1);
-  return 1;
+  return RETRY;
 }
 
 void QMSZorBEStateBEServiceToken::PublishShareCode(const std::string& code) {
@@ -94,12 +94,12 @@ void QMSZorBEStateBEServiceToken::PublishShareCode(const std::string& code) {
 
 int QMSZorBEStateBEServiceToken::OnEvent(int code) {
   switch (code) {
-    case 0:
+    case FAILED:
       DBus::Service::SetBackendConnected(false);
       return RetryLater();
-    case 1:
+    case RETRY:
       return QMSZorBEMach::SERVICE_TOKEN;
-    case 13:
+    case HAS_TOKEN:
       DBus::Service::SetBackendConnected(true);
       DBus::Service::SetTeamName(env_.team_name_);
       DBus::Service::SetTeamOwner(env_.team_owner_);
@@ -128,7 +128,7 @@ int QMSZorBEStateBECqms::GetTeam() {
   int result = call.AnsweredOk() ? call.Result() : 0;
   if (call.AnsweredOk()) LogInfo(LOG_QMF, "[{}] TEAM response: {}", kTag, result);
   call.Report(38, result);
-  if (result != kBackendSuccess) return Failed("TEAM", 103);
+  if (result != kBackendSuccess) return Failed("TEAM", ASK_AGAIN);
 
   const Json& team = call.Data("business_team");
   env_.team_name_ = JsonToString(JsonMember(team, "name"));
@@ -138,16 +138,16 @@ int QMSZorBEStateBECqms::GetTeam() {
   registry.WriteString("CloudTeamName", env_.team_name_);
   registry.WriteString("CloudTeamOwner", env_.team_owner_);
   registry.WriteInt("CloudTeamID", static_cast<int>(env_.team_id_));
-  return 107;
+  return TEAM_FOUND;
 }
 
 int QMSZorBEStateBECqms::OnEvent(int code) {
   switch (code) {
-    case 0:
+    case FAILED:
       return RetryLater();
-    case 103:
+    case ASK_AGAIN:
       return QMSZorBEMach::CQMS_LOGIN;
-    case 107:
+    case TEAM_FOUND:
       fail_count_ = 0;
       return QMSZorBEMach::LOGIN;
   }
@@ -172,16 +172,14 @@ int QMSZorBEStateBERemoveStreamer::RemoveStreamer() {
   } else {
     LogInfo(LOG_QMF, "[{}] RMQMS failed", kTag);
   }
-  return 14;
+  return REMOVED;
 }
 
 int QMSZorBEStateBERemoveStreamer::OnEvent(int code) {
   switch (code) {
-    case 0:
+    case FAILED:
       return QMSZorBEMach::REMOVE_STREAMER;
-    case 1:
-      return QMSZorBEMach::WAIT_LOGIN;
-    case 14:
+    case REMOVED:
       g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_REMOVED, 0, "");
       for (SharedText* text : {&env_.share_code_, &env_.team_code_, &env_.team_owner_,
                                &env_.team_name_, &env_.access_token_, &env_.refresh_token_})

@@ -13,6 +13,7 @@ class QMSZorBEStateBEServiceToken : public QMSZorBEWorkerState {
   int OnEvent(int code) override;
 
  private:
+  enum { HAS_TOKEN = 13 };
   int Work() override { return GetServiceToken(); }
   int GetServiceToken();
   void PublishShareCode(const std::string& code);
@@ -26,6 +27,7 @@ class QMSZorBEStateBECqms : public QMSZorBEWorkerState {
   int OnEvent(int code) override;
 
  private:
+  enum { ASK_AGAIN = 103, TEAM_FOUND = 107 };
   int Work() override { return GetTeam(); }
   int GetTeam();
 };
@@ -38,6 +40,7 @@ class QMSZorBEStateBERemoveStreamer : public QMSZorBEWorkerState {
   int OnEvent(int code) override;
 
  private:
+  enum { REMOVED = 14 };
   int Work() override { return RemoveStreamer(); }
   int RemoveStreamer();
 };

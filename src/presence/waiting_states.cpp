@@ -63,12 +63,12 @@ bool QMSZorBEStateStart::Enter() {
     registry.WriteString("CloudVersion", kProductVersion);
   env_.listen_port_ = static_cast<uint16_t>(registry.ReadInt("Port", 6783) + 1688);
   AdjustServiceCapabilities(IsKivEdition(), IsArmArch());
-  mach_.PostEvent(2);
+  mach_.PostEvent(READY);
   return true;
 }
 
 int QMSZorBEStateStart::OnEvent(int code) {
-  if (code == 2) return QMSZorBEMach::WAIT_LOGIN;
+  if (code == READY) return QMSZorBEMach::WAIT_LOGIN;
   return Unhandled(spdlog::level::info, "QMSZorBEStateStart ignore event", code,
                    QMSZorBEMach::EXIT);
 }

@@ -12,6 +12,9 @@ class QMSZorBEStateStart : public QMSZorBEState {
   using QMSZorBEState::QMSZorBEState;
   bool Enter() override;
   int OnEvent(int code) override;
+
+ private:
+  enum { READY = 2 };
 };
 
 /// Waits until the device may log in, and after a failure until it is time to try again.
