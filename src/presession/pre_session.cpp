@@ -82,11 +82,11 @@ std::unique_ptr<PreSession::Channel> PreSession::CreateFTC(const Stream& stream,
     return of_remote_session ? links_.remote_request(session_id, channel, json, data)
                              : ForwardFTCRequest(session_id, channel, json, data);
   };
-  auto channel = Add(std::make_shared<PreSessionFTC>(stream, session_id, std::move(handle)));
+  std::lock_guard one_by_one(ftc_mutex_);
   const auto all = Running<PreSessionFTC>();
   if (std::count_if(all.begin(), all.end(),
-                    [=](const auto& ftc) { return ftc->id() == session_id; }) <= kMostChannels)
-    return channel;
+                    [=](const auto& ftc) { return ftc->id() == session_id; }) < kMostChannels)
+    return Add(std::make_shared<PreSessionFTC>(stream, session_id, std::move(handle)));
   LogError(LOG_QMF, "[{}] Session {} has too many file-transfer channels", kTag, session_id);
   return nullptr;
 }

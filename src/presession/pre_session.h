@@ -64,6 +64,7 @@ class PreSession : public PreSessionChannels, public std::enable_shared_from_thi
                          std::span<const std::byte> data);
 
   const Links links_;
+  std::mutex ftc_mutex_;      // held while a file-transfer channel is let in, taken before mutex_
   mutable std::mutex mutex_;  // guards channels_
   std::vector<std::shared_ptr<PreSessionChannel>> channels_;
 };

@@ -212,8 +212,8 @@ void ChannelAdmission::AuthUsbOp(const StreamPtr& stream, const ZEPA_MSG& reques
 
 void ChannelAdmission::Attach(const StreamPtr& stream, AckType type, bool admit, int64_t id,
                               bool of_remote_session) {
-  const int result = admit && channels_ ? AUTH_OK : AUTH_REFUSED;
-  SendChannelAck(stream, type, result);
-  if (result != AUTH_OK) return;
-  if (const auto channel = channels_->CreateFTC(stream, id, of_remote_session)) channel->Run();
+  const auto channel =
+      admit && channels_ ? channels_->CreateFTC(stream, id, of_remote_session) : nullptr;
+  SendChannelAck(stream, type, channel ? AUTH_OK : AUTH_REFUSED);
+  if (channel) channel->Run();
 }

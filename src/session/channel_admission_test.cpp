@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr int64_t kFull = 43;  // a session that can have no more file-transfer channels
+
 /// Chats and file sessions that end as soon as they begin.
 class TestChannels : public PreSessionChannels {
  public:
@@ -46,6 +48,7 @@ class TestChannels : public PreSessionChannels {
     return Create(SESSION_FILE, viewer);
   }
   std::unique_ptr<Channel> CreateFTC(const Stream&, int64_t id, bool remote) override {
+    if (id == kFull) return nullptr;
     diary_.Add((remote ? "remote" : "file") + std::to_string(id & 0xFFFF));
     return std::make_unique<TestChannel>(diary_, nullptr);
   }
@@ -146,6 +149,8 @@ TEST_F(ChannelAdmissionTest, FurtherChannelsNeedTheSessionsKey) {
   EXPECT_EQ(Ask(33, request("0", remote)), "(34)1 {}");  // unknown to the back end
   Introduce(viewer);
   const auto file = SessionMgr::Instance().CreateSession(6, SESSION_FILE, 42, "KEY", true, false);
+  const auto full =
+      SessionMgr::Instance().CreateSession(6, SESSION_FILE, kFull, "KEY", true, false);
   const struct {
     uint16_t type;
     std::string request;
@@ -155,6 +160,7 @@ TEST_F(ChannelAdmissionTest, FurtherChannelsNeedTheSessionsKey) {
                {33, request("42", "KEY"), "(34)0 {}", "file42 run end"},
                {33, request("42", "KEX"), "(34)1 {}", ""},
                {33, request("41", "KEY"), "(34)1 {}", ""},
+               {33, request("43", "KEY"), "(34)1 {}", ""},
                {33, request("-1", remote), "", ""},
                {33, request("42", ""), "", ""},
                {33, "{", "", ""},
@@ -167,6 +173,7 @@ TEST_F(ChannelAdmissionTest, FurtherChannelsNeedTheSessionsKey) {
     EXPECT_EQ(diary_.Take(), c.done) << c.request;
   }
   SessionMgr::Instance().DeleteSession(file->handle());
+  SessionMgr::Instance().DeleteSession(full->handle());
   controller_->DisconnectAll(DISCONNECT_BY_USER);
   controller_->EndSessions(2);
   EXPECT_EQ(diary_.Take(), "close4:255 close1:2");
