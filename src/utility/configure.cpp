@@ -3,11 +3,8 @@
 #include <fcntl.h>
 #include <fmt/core.h>
 
-#include <cerrno>
-#include <climits>
 #include <cstdio>
 #include <cstdlib>
-#include <functional>
 #include <optional>
 #include <vector>
 
@@ -17,11 +14,9 @@
 #include "pipe/pipe_messages.h"
 #include "utility/notify_streamer.h"
 #include "utility/start_up.h"
+#include "utility/store.h"
 
 namespace {
-
-enum class Outcome { Done, Refused, NotWritten };
-using Store = std::function<Outcome(const std::string& value)>;
 
 struct Key {
   const char* name;
@@ -32,55 +27,11 @@ struct Key {
   uint32_t notification = 0;  // 0: the service notices the change by itself
 };
 
-struct Choice {
-  const char* text;
-  int stored;
-};
-const std::vector<Choice> kOffOn = {{"0", 0}, {"1", 1}};
-
-Outcome Written(bool written) { return written ? Outcome::Done : Outcome::NotWritten; }
-
 /// For what should be gone: no matter if it was there.
 Outcome Removed(const char* setting, const char* group = "DEFAULT") {
   Registry& registry = Registry::Instance();
   return Written(registry.RemoveKey(setting, group) ||
                  faccessat(AT_FDCWD, registry.Path().c_str(), W_OK, AT_EACCESS) == 0);
-}
-
-Store OneOf(const char* setting, std::vector<Choice> choices) {
-  return [setting, choices = std::move(choices)](const std::string& value) {
-    for (const Choice& choice : choices)
-      if (value == choice.text)
-        return Written(Registry::Instance().WriteInt(setting, choice.stored));
-    return Outcome::Refused;
-  };
-}
-
-Store AnyText(const char* setting) {
-  return [setting](const std::string& value) {
-    return Written(Registry::Instance().WriteString(setting, value));
-  };
-}
-
-/// The decimal number that the text begins with.
-std::optional<long> LeadingNumber(const std::string& text) {
-  char* end = nullptr;
-  errno = 0;
-  const long number = strtol(text.c_str(), &end, 10);
-  if (end == text.c_str() || errno != 0) return std::nullopt;
-  return number;
-}
-
-Outcome StoreSecurityCode(const std::string& value) {
-  const std::string encoded = EncodePassword(value);
-  if (encoded.empty()) return Outcome::Refused;
-  return Written(Registry::Instance().WriteString("PW", encoded));
-}
-
-Outcome StoreSecurityOption(const std::string& value) {
-  const int stored = SecOptToReqPassword(value);
-  if (stored == 0) return Outcome::Refused;
-  return Written(Registry::Instance().WriteInt("ReqPassword", stored));
 }
 
 Outcome StoreSound(const std::string& value) {
@@ -116,20 +67,22 @@ Outcome StoreRelayFrontEnd(const std::string& value) {
   return AnyText("CloudRelayFrontEnd")(value);
 }
 
+constexpr Choice kLogLevels[] = {{"trace", 0}, {"debug", 1},    {"info", 2}, {"warn", 3},
+                                 {"err", 4},   {"critical", 5}, {"off", 6}};
+constexpr Choice kLogSinks[] = {{"rotating", 0}, {"syslog", 1}, {"stdout", 2}};
+
 const std::vector<Key>& Keys() {
   static const std::vector<Key> keys = {
       {"list", "all", "show the settings", nullptr},
       {"devname", "TEXT", "name of this computer for viewers", AnyText("CloudComputerName"), "",
        CLI_REQ_SET_DEVNAME},
       {"sec_opt", "0, 1, 2", "viewers also need: nothing, the security code, a Linux login",
-       StoreSecurityOption, "Failed to set security option", CLI_REQ_SET_SECURITY_OPTION},
-      {"securitycode", "TEXT", "the security code", StoreSecurityCode,
-       "Failed to set security code"},
+       SecurityOption(), "Failed to set security option", CLI_REQ_SET_SECURITY_OPTION},
+      {"securitycode", "TEXT", "the security code", Password("PW"), "Failed to set security code"},
       {"req_perm", "0, 1, 2, 3",
        "ask the user before a session: no; yes, and without an answer\n"
        "refuse; allow; refuse, but allow at the login screen",
-       OneOf("ReqPermission", {{"0", 0}, {"1", 2}, {"2", 1}, {"3", 3}}),
-       "Failed to set request permission option"},
+       OneOf("ReqPermission", kPermissionOptions), "Failed to set request permission option"},
       {"lock_screen_on_connect", "0, 1", "lock the screen when a session begins",
        OneOf("LockScreenOnConnect", kOffOn), "Failed to set lock screen on connect option"},
       {"lock_screen_on_disconnect", "0, 1", "lock the screen when a session ends",
@@ -161,16 +114,8 @@ const std::vector<Key>& Keys() {
       {"os_name", "TEXT", "name of the operating system for the back end", AnyText("SysOSName"),
        "Failed to set OS name"},
       {"log_level", "trace, debug, info, warn, err, critical, off", "what the logs tell",
-       OneOf("LogLevel", {{"trace", 0},
-                          {"debug", 1},
-                          {"info", 2},
-                          {"warn", 3},
-                          {"err", 4},
-                          {"critical", 5},
-                          {"off", 6}}),
-       "Failed to set debug level"},
-      {"log_sink", "rotating, syslog, stdout", "where the logs go",
-       OneOf("LogSink", {{"rotating", 0}, {"syslog", 1}, {"stdout", 2}}),
+       OneOf("LogLevel", kLogLevels), "Failed to set debug level"},
+      {"log_sink", "rotating, syslog, stdout", "where the logs go", OneOf("LogSink", kLogSinks),
        "Failed to set debug sink"},
       {"resetportal", "any", "ask again which screens a Wayland desktop shares",
        [](const std::string&) { return Removed("PortalScreencastRestoreToken", "*"); }},
@@ -224,20 +169,6 @@ void PrintKeys() {
       meaning.insert(at + 1, kIndent, ' ');
     printf("%*s%s\n", too_long ? kIndent : kIndent - used, "", meaning.c_str());
   }
-}
-
-int SecOptToReqPassword(const std::string& text) {
-  const long option = LeadingNumber(text).value_or(0);
-  if (option < INT_MIN || option > INT_MAX) return 16;
-  switch (option) {
-    case 0:
-      return 16;
-    case 1:
-      return 20;
-    case 2:
-      return 24;
-  }
-  return 0;
 }
 
 bool SetSoundOption(int sound) {

@@ -2,21 +2,20 @@
 
 #include <glib.h>
 
+#include <algorithm>
 #include <boost/url/parse.hpp>
 #include <boost/url/url.hpp>
 #include <boost/url/url_view.hpp>
-#include <cerrno>
 #include <cstdint>
 #include <cstdio>
-#include <cstdlib>
 #include <map>
 
 #include "base/logger.h"
 #include "base/registry.h"
 #include "pipe/pipe_messages.h"
-#include "utility/configure.h"
 #include "utility/notify_streamer.h"
 #include "utility/start_up.h"
+#include "utility/store.h"
 
 namespace {
 
@@ -42,53 +41,27 @@ std::string Shown(const std::string& name, const std::string& value) {
   return name == "rmm_session_pwd" || name == "securitycode" ? "******" : value;
 }
 
-enum class Outcome { Done, Invalid, NotSet, Unknown };
-
-Outcome Written(bool written) { return written ? Outcome::Done : Outcome::NotSet; }
-
 Outcome StoreTtl(const std::string& value) {
-  char* end = nullptr;
-  errno = 0;
-  const long seconds = strtol(value.c_str(), &end, 10);
-  if (end == value.c_str() || errno != 0) return Outcome::Invalid;
+  const std::optional<long> seconds = LeadingNumber(value);
+  if (!seconds) return Outcome::Refused;
   return Written(Registry::Instance().WriteUint64(
-      "rmm_session_pwd_ttl", seconds == 0 ? kDefaultTtl : static_cast<uint64_t>(seconds), kGroup));
+      "rmm_session_pwd_ttl", *seconds == 0 ? kDefaultTtl : static_cast<uint64_t>(*seconds),
+      kGroup));
 }
 
-Outcome StorePassword(const char* key, const std::string& value) {
-  const std::string encoded = EncodePassword(value);
-  return Written(!encoded.empty() && Registry::Instance().WriteString(key, encoded, kGroup));
-}
-
-Outcome StoreOption(const char* key, int stored, const char* group = kGroup) {
-  if (stored < 0) return Outcome::Invalid;
-  return Written(Registry::Instance().WriteInt(key, stored, group));
-}
-
-/// The number that stands for one of these texts; -1 for any other.
-int Choose(const std::string& value, const std::map<std::string, int>& choices) {
-  const auto found = choices.find(value);
-  return found == choices.end() ? -1 : found->second;
-}
-
-Outcome Apply(const std::string& name, const std::string& value) {
-  if (name == "rmm_code")
-    return Written(Registry::Instance().WriteString("rmm_code", value, kGroup));
-  if (name == "rmm_session_pwd") return StorePassword("rmm_session_pwd", value);
-  if (name == "rmm_session_pwd_ttl") return StoreTtl(value);
-  if (name == "sec_opt") {
-    const int stored = SecOptToReqPassword(value);
-    return StoreOption("ReqPassword", stored == 0 ? -1 : stored);
-  }
-  if (name == "securitycode") return StorePassword("PW", value);
-  if (name == "req_perm")
-    return StoreOption("ReqPermission", Choose(value, {{"0", 0}, {"1", 2}, {"2", 1}, {"3", 3}}));
-  if (name == "hidetrayicon")
-    return StoreOption("HideTrayIcon", Choose(value, {{"0", 0}, {"1", 1}}), "DEFAULT");
-  if (name == "force_disconnect")
-    return Written(NotifyStreamer(CLI_REQ_FORCE_DISCONNECT, false) == 0);
-  return Outcome::Unknown;
-}
+const std::map<std::string, Store> kParameters = {
+    {"rmm_code", AnyText("rmm_code", kGroup)},
+    {"rmm_session_pwd", Password("rmm_session_pwd", kGroup)},
+    {"rmm_session_pwd_ttl", StoreTtl},
+    {"sec_opt", SecurityOption(kGroup)},
+    {"securitycode", Password("PW", kGroup)},
+    {"req_perm", OneOf("ReqPermission", kPermissionOptions, kGroup)},
+    {"hidetrayicon", OneOf("HideTrayIcon", kOffOn)},
+    {"force_disconnect",
+     [](const std::string&) {
+       return Written(NotifyStreamer(CLI_REQ_FORCE_DISCONNECT, false) == 0);
+     }},
+};
 
 void rmm_handle_query(const std::string& name, const std::string& value,
                       RmmQueryCounters& counters) {
@@ -99,11 +72,15 @@ void rmm_handle_query(const std::string& name, const std::string& value,
     Error(fmt::format("[RMM] rmm_handle_query({}, {}) failed", name, shown));
     return;
   }
-  const Outcome outcome = Apply(name, value);
-  if (outcome != Outcome::Unknown) ++counters.recognised;
+  const auto known = kParameters.find(name);
+  Outcome outcome = Outcome::NotWritten;
+  if (known != kParameters.end()) {
+    ++counters.recognised;
+    outcome = known->second(value);
+  }
   if (outcome == Outcome::Done) return;
   ++counters.failed;
-  Error(outcome == Outcome::Invalid ? fmt::format("[RMM] Invalid option for {}: {}", name, shown)
+  Error(outcome == Outcome::Refused ? fmt::format("[RMM] Invalid option for {}: {}", name, shown)
                                     : fmt::format("[RMM] Failed setting {} to {}", name, shown));
 }
 
@@ -121,11 +98,12 @@ std::string Asterisks(const std::string& password) {
 }
 
 /// The option behind a stored number, empty for 0 and for what no option stands for.
-std::string OptionOf(const char* key, const std::map<uint64_t, const char*>& options) {
+std::string OptionOf(const char* key, std::span<const Choice> choices) {
   const uint64_t stored = Registry::Instance().ReadUint64(key, 0, kGroup);
-  const auto found = options.find(stored);
-  if (found != options.end()) return found->second;
-  if (stored != 0) Error(fmt::format("[RMM] {} has invalid value of {:x}", key, stored));
+  if (stored == 0) return "";
+  const auto found = std::ranges::find(choices, stored, &Choice::stored);
+  if (found != choices.end()) return found->value;
+  Error(fmt::format("[RMM] {} has invalid value of {:x}", key, stored));
   return "";
 }
 
@@ -177,12 +155,10 @@ int PrintRmmUri() {
     add("rmm_session_pwd", Asterisks(registry.ReadRmmSessionPwd()));
   if (registry.HasKey("rmm_session_pwd_ttl", kGroup))
     add("rmm_session_pwd_ttl", registry.ReadString("rmm_session_pwd_ttl", "", kGroup));
-  if (std::string option = OptionOf("ReqPassword", {{16, "0"}, {20, "1"}, {24, "2"}});
-      !option.empty())
+  if (std::string option = OptionOf("ReqPassword", kSecurityOptions); !option.empty())
     add("sec_opt", option);
   if (registry.HasKey("PW", kGroup)) add("securitycode", Asterisks(registry.ReadGroupPwd(kGroup)));
-  if (std::string option = OptionOf("ReqPermission", {{2, "1"}, {1, "2"}, {3, "3"}});
-      !option.empty())
+  if (std::string option = OptionOf("ReqPermission", kPermissionOptions); !option.empty())
     add("req_perm", option);
   if (registry.HasKey("HideTrayIcon")) add("hidetrayicon", registry.ReadString("HideTrayIcon"));
   printf("%s\n", link.c_str());

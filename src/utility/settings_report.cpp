@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cinttypes>
 #include <cstdio>
 #include <string>
@@ -5,6 +6,7 @@
 #include "base/registry.h"
 #include "utility/configure.h"
 #include "utility/start_up.h"
+#include "utility/store.h"
 
 namespace {
 
@@ -22,30 +24,9 @@ void PrintFlag(const char* name, const char* setting, int fallback, bool inverte
   printf("%s: %s\n", name, on ? "Enable" : "Disable");
 }
 
-const char* PasswordText() {
-  switch (Registry::Instance().ReadInt("ReqPassword", 16)) {
-    case 16:
-      return "No additional password";
-    case 20:
-      return "Require security code";
-    case 24:
-      return "Require Linux login";
-  }
-  return "Unknown";
-}
-
-const char* PermissionText() {
-  switch (Registry::Instance().ReadInt("ReqPermission")) {
-    case 0:
-      return "Off";
-    case 1:
-      return "Allow connection after request expires";
-    case 2:
-      return "Reject connection after request expires\n  (At login screen, reject automatically)";
-    case 3:
-      return "Reject connection after request expires\n  (At login screen, allow automatically)";
-  }
-  return "Unknown";
+const char* Meaning(std::span<const Choice> choices, int stored) {
+  const auto found = std::ranges::find(choices, stored, &Choice::stored);
+  return found == choices.end() ? "Unknown" : found->meaning;
 }
 
 void PrintProxy() {
@@ -80,8 +61,10 @@ int PrintSettings() {
          registry.ReadUint64("IdleSessionTimeout"));
   PrintFlag("Sync keyboard locks", "NoSyncKeyboardLocks", 0, true);
   printf("Sound: %s\n", kSound[GetSoundOption()]);
-  printf("Additional password to connect: %s\n", PasswordText());
-  printf("Request permission to connect:\n  %s\n", PermissionText());
+  printf("Additional password to connect: %s\n",
+         Meaning(kSecurityOptions, registry.ReadInt("ReqPassword", 16)));
+  printf("Request permission to connect:\n  %s\n",
+         Meaning(kPermissionOptions, registry.ReadInt("ReqPermission")));
   PrintFlag("Lock screen at the start of session", "LockScreenOnConnect", 0);
   PrintFlag("Lock screen at the end of session", "LockScreenOnDisconnect", 0);
   if (!registry.ReadString("LastUploadLog").empty()) PrintText("Log ID: ", "LastUploadLog");
