@@ -37,13 +37,13 @@ PreSessionChannel::Stream PreSessionChannel::MakeStream(TLV_TAG tag) const {
   return std::make_shared<socket_stream_virtual>(tag, commands_, false);
 }
 
-void PreSessionChannel::MakeSession(SessionCategory category, const Json& viewer) {
+void PreSessionChannel::MakeSession(SessionCategory category, const Json& viewer, std::string key) {
   const ViewerInfo info = ReadViewer(viewer);
   LogInfo(LOG_QMF, "[{}] Client {}, device {} ({}), QLID {}, UUID {}, version {}, features {:#x}",
           tag_, info.display_name, info.computer_name, info.type, info.qlid, info.uuid,
           info.version, info.feature_options);
   session_ = SessionMgr::Instance().CreateSession(static_cast<int>(commands_->connection_type()),
-                                                  category, 0, "", true, false);
+                                                  category, 0, std::move(key), true, false);
   session_->UpdateViewer([&info](ViewerInfo& viewer) { viewer = info; });
 }
 

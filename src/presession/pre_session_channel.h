@@ -46,7 +46,7 @@ class PreSessionChannel : public std::enable_shared_from_this<PreSessionChannel>
   void StartCommands();
 
   /// Enters the viewer into the table of sessions. `viewer`: what it tells of itself.
-  void MakeSession(SessionCategory category, const Json& viewer);
+  void MakeSession(SessionCategory category, const Json& viewer, std::string key = "");
 
   const char* const tag_;
   const Stream commands_;  // owns the connection

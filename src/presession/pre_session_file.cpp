@@ -3,7 +3,6 @@
 #include <filesystem>
 
 #include "base/logger.h"
-#include "base/text.h"
 #include "session/session_parts.h"
 #include "session/transfer_channel.h"
 #include "sessiontable/session_mgr.h"
@@ -16,9 +15,6 @@ constexpr int kJoinLimit = 3000;  // ms
 constexpr int kNoChannel = -1;
 constexpr int64_t kBrowse = 0x10;  // of the viewer's feature options
 constexpr int64_t kTransfer = 0x4;
-constexpr size_t kSessionKeyLength = 20;
-constexpr char kBase64Alphabet[] =
-    "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
 }  // namespace
 
@@ -47,8 +43,7 @@ PreSessionFile::PreSessionFile(const Stream& connection, const Json& viewer, boo
            .desktop_upload = nullptr}) {
   items_->SetAckMode(1);
   items_->SetFile64(true);
-  MakeSession(rmm ? SESSION_FILE_RMM : SESSION_FILE, viewer);
-  session()->set_key(RandomString(kSessionKeyLength, kBase64Alphabet));
+  MakeSession(rmm ? SESSION_FILE_RMM : SESSION_FILE, viewer, MakeSessionKey());
   session()->UpdateViewer([&viewer](ViewerInfo& info) {
     const auto text = [&viewer](const char* key) { return JsonToString(JsonMember(viewer, key)); };
     info.account = {.user = text("osAcct"), .password = text("osPwd"), .domain = text("osDomain")};

@@ -10,7 +10,6 @@
 #include "base/paths.h"
 #include "base/process.h"
 #include "base/registry.h"
-#include "base/text.h"
 #include "capture/screen_mgr.h"
 #include "desktop/active_session_monitor.h"
 #include "pipe/pipe_table.h"
@@ -22,9 +21,6 @@ using namespace std::chrono_literals;
 
 constexpr char kTag[] = "Control";
 constexpr auto kOlderSessionEnds = 5s;
-constexpr size_t kSessionKeyLength = 20;
-constexpr char kBase64Alphabet[] =
-    "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
 /// What a viewer has to prove beside the session's secret, "ReqPassword".
 enum Credential : uint64_t { CREDENTIAL_NONE = 16, CREDENTIAL_CODE = 20, CREDENTIAL_ACCOUNT = 24 };
@@ -173,8 +169,7 @@ int RemoteAdmission::Decide(const StreamPtr& stream, RemoteRequest& request, Rem
   if (!fits() && !returns) return RefuseForVideoMode();
 
   auto session = table.CreateSession(static_cast<int>(stream->connection_type()), Category(rmm), 0,
-                                     "Remote" + RandomString(kSessionKeyLength, kBase64Alphabet),
-                                     false, false);
+                                     "Remote" + MakeSessionKey(), false, false);
   session->UpdateViewer([&viewer](ViewerInfo& info) { info = viewer; });
   session->set_start_token(links_->ServiceToken());
   result = Settle(stream, request, session);

@@ -57,6 +57,10 @@ SessionKind KindOf(SessionCategory category) {
   return SessionKind::Other;
 }
 
+std::string MakeSessionKey() {
+  return RandomString(20, "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/");
+}
+
 void ViewerInfo::CompleteDisplayName() {
   if (display_name.empty()) display_name = qlid.empty() ? computer_name : qlid;
 }
@@ -75,18 +79,18 @@ SessionReportAnswer SessionLinks::SendReport(const SessionReport& report) {
 
 Session::Session(std::shared_ptr<BoostAsio> pool, std::shared_ptr<SessionLinks> links,
                  int connection_type, SessionCategory category, uint32_t handle, int64_t id,
-                 std::string name, bool admitted, bool started)
+                 std::string key, bool admitted, bool started)
     : pool_(std::move(pool)),
       links_(std::move(links)),
       connection_type_(connection_type),
       handle_(handle),
       category_(category),
+      key_(std::move(key)),
       id_(id),
       admitted_(admitted),
       started_(started),
       announced_(started),
       ended_(created_),
-      key_(std::move(name)),
       report_timer_(*pool_),
       max_duration_timer_(*pool_) {}
 
@@ -105,16 +109,6 @@ bool Session::IsRmmRemoteSession() const {
 ViewerInfo Session::viewer() const {
   std::lock_guard lock(mutex_);
   return viewer_;
-}
-
-std::string Session::key() const {
-  std::lock_guard lock(mutex_);
-  return key_;
-}
-
-void Session::set_key(std::string key) {
-  std::lock_guard lock(mutex_);
-  key_ = std::move(key);
 }
 
 void Session::set_start_token(std::string token) {

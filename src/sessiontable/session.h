@@ -96,6 +96,9 @@ struct PrintLogRecord {
   std::string name;
 };
 
+/// A new secret for Session::key.
+std::string MakeSessionKey();
+
 /// One session of a viewer as the back end knows it: a remote session, a chat or a file session.
 ///
 /// Reports its start, its end and, in between, that it goes on; the answers carry the session's
@@ -105,7 +108,7 @@ struct PrintLogRecord {
 class Session : public std::enable_shared_from_this<Session> {
  public:
   Session(std::shared_ptr<BoostAsio> pool, std::shared_ptr<SessionLinks> links, int connection_type,
-          SessionCategory category, uint32_t handle, int64_t id, std::string name, bool admitted,
+          SessionCategory category, uint32_t handle, int64_t id, std::string key, bool admitted,
           bool started);
   /// Ends the session if nobody did.
   virtual ~Session();
@@ -127,8 +130,7 @@ class Session : public std::enable_shared_from_this<Session> {
     std::forward<Change>(change)(viewer_);
   }
   /// The secret with which the viewer attaches further channels to this session. Never log it.
-  std::string key() const;
-  void set_key(std::string key);
+  const std::string& key() const { return key_; }
   /// The service token, which the on-demand edition reports with the start.
   void set_start_token(std::string token);
   ChatTranscript transcript() const;
@@ -191,6 +193,7 @@ class Session : public std::enable_shared_from_this<Session> {
   const uint32_t handle_;
   const Clock::time_point created_ = Clock::now();
   const SessionCategory category_;
+  const std::string key_;
   std::atomic<int64_t> id_;
   std::atomic<bool> admitted_;
   std::atomic<bool> started_;
@@ -202,7 +205,6 @@ class Session : public std::enable_shared_from_this<Session> {
   mutable std::mutex mutex_;  // guards what follows; never held during a request or a call out
   Clock::time_point ended_;
   ViewerInfo viewer_;
-  std::string key_;
   std::string start_token_;
   ChatTranscript transcript_;
   SessionPermission permission_;

@@ -31,13 +31,13 @@ void SessionMgr::SetLinks(std::shared_ptr<SessionLinks> links) {
 }
 
 std::shared_ptr<Session> SessionMgr::CreateSession(int connection_type, SessionCategory category,
-                                                   int64_t id, std::string name, bool admitted,
+                                                   int64_t id, std::string key, bool admitted,
                                                    bool started) {
   std::lock_guard lock(mutex_);
   while (next_handle_ == 0 || sessions_.contains(next_handle_)) ++next_handle_;
   const uint32_t handle = next_handle_++;
   auto session = std::make_shared<Session>(pool_, links_, connection_type, category, handle, id,
-                                           std::move(name), admitted, started);
+                                           std::move(key), admitted, started);
   sessions_.emplace(handle, session);
   return session;
 }

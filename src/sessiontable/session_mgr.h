@@ -35,7 +35,7 @@ class SessionMgr {
   void SetLinks(std::shared_ptr<SessionLinks> links);
 
   std::shared_ptr<Session> CreateSession(int connection_type, SessionCategory category, int64_t id,
-                                         std::string name, bool admitted, bool started);
+                                         std::string key, bool admitted, bool started);
   /// Ends the session, which blocks for its report, and takes it out.
   void DeleteSession(uint32_t handle);
   void DeleteSessionById(int64_t id);
