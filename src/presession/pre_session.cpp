@@ -91,18 +91,18 @@ std::unique_ptr<PreSession::Channel> PreSession::CreateFTC(const Stream& stream,
   return nullptr;
 }
 
-void PreSession::CloseSessions(int reason, int kind) {
+void PreSession::CloseSessions(int reason, std::optional<SessionKind> kind) {
   std::vector<std::shared_ptr<PreSessionChannel>> told;
   for (const auto& channel : Running<PreSessionChannel>()) {
     const bool is_chat = std::dynamic_pointer_cast<PreSessionChat>(channel) != nullptr;
-    if (kind != ALL && kind != (is_chat ? CHATS : FILES)) continue;
+    if (kind && kind != (is_chat ? SessionKind::Chat : SessionKind::File)) continue;
     if (reason != 0 && channel->session())
       told.push_back(channel);
     else
       channel->Stop();
   }
   Dismiss(told, reason);
-  if (kind != FILES) WaitForTranscripts(kind == ALL);
+  if (!kind || kind == SessionKind::Chat) WaitForTranscripts(!kind);
 }
 
 /// The chat window writes them when its chats end; its pipe may be closed next. When all channels

@@ -36,7 +36,7 @@ class PreSession : public PreSessionChannels, public std::enable_shared_from_thi
   std::unique_ptr<Channel> CreateFTC(const Stream& stream, int64_t session_id,
                                      bool of_remote_session) override;
 
-  void CloseSessions(int reason, int kind) override;
+  void CloseSessions(int reason, std::optional<SessionKind> kind) override;
   bool DisconnectChat(int64_t id, int reason) override;
   bool DisconnectFile(int64_t id, int reason) override;
   bool DisconnectFTC(int64_t id, int reason) override;

@@ -307,7 +307,7 @@ TEST_F(PreSessionTest, ClosesChannelsOfAKind) {
   for (auto& channel : more) EXPECT_TRUE(channel = channels_->CreateFTC(Viewer().stream, 9, true));
   EXPECT_FALSE(channels_->CreateFTC(Viewer().stream, 9, true));
   EXPECT_TRUE(channels_->CreateFTC(Viewer().stream, 8, true));
-  channels_->CloseSessions(1, PreSessionChannels::FILES);
+  channels_->CloseSessions(1, SessionKind::File);
   EXPECT_EQ(file.Command(CMD_DISCONNECT).wparam, 1u);
   EXPECT_TRUE(Eventually([&] { return file.ended && ftc.ended; }));
   EXPECT_FALSE(chat.ended);

@@ -276,7 +276,7 @@ void ServiceProcess::OnUserChanged(unsigned uid) {
   if (uid == 0) return;
   if (parts_.channels && SessionMgr::Instance().CountChatSessions() != 0) {
     LogDebug(LOG_QMF, "[{}] Stopping pre-session chat", kTag);
-    parts_.channels->CloseSessions(DISCONNECT_USER_CHANGED, PreSessionChannels::CHATS);
+    parts_.channels->CloseSessions(DISCONNECT_USER_CHANGED, SessionKind::Chat);
   }
   parts_.controller->desktop().CloseChat();
 }

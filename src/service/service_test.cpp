@@ -27,7 +27,7 @@ class Channels : public PreSessionChannels {
   std::unique_ptr<Channel> CreateChat(const Stream&, const Json&, bool) override { return {}; }
   std::unique_ptr<Channel> CreateFile(const Stream&, const Json&, bool) override { return {}; }
   std::unique_ptr<Channel> CreateFTC(const Stream&, int64_t, bool) override { return {}; }
-  void CloseSessions(int, int) override {}
+  void CloseSessions(int, std::optional<SessionKind>) override {}
   bool DisconnectChat(int64_t id, int reason) override {
     done += fmt::format("end {} {};", id, reason);
     return true;

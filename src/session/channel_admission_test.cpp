@@ -52,8 +52,8 @@ class TestChannels : public PreSessionChannels {
     diary_.Add((remote ? "remote" : "file") + std::to_string(id & 0xFFFF));
     return std::make_unique<TestChannel>(diary_, nullptr);
   }
-  void CloseSessions(int reason, int kind) override {
-    diary_.Add(fmt::format("close{}:{}", reason, kind));
+  void CloseSessions(int reason, std::optional<SessionKind> kind) override {
+    diary_.Add(fmt::format("close{}{}", reason, kind == SessionKind::Chat ? ":chats" : ""));
   }
   bool DisconnectChat(int64_t, int) override { return false; }
   bool DisconnectFile(int64_t, int) override { return false; }
@@ -175,8 +175,8 @@ TEST_F(ChannelAdmissionTest, FurtherChannelsNeedTheSessionsKey) {
   SessionMgr::Instance().DeleteSession(file->handle());
   SessionMgr::Instance().DeleteSession(full->handle());
   controller_->DisconnectAll(DISCONNECT_BY_USER);
-  controller_->EndSessions(2);
-  EXPECT_EQ(diary_.Take(), "close4:255 close1:2");
+  controller_->EndSessions(SessionKind::Chat);
+  EXPECT_EQ(diary_.Take(), "close4 close1:chats");
 }
 
 }  // namespace

@@ -27,7 +27,6 @@ constexpr auto kStopLimit = 4s;  // the rest of the service wants to end in orde
 constexpr auto kTranscriptLimit = 15s;
 constexpr int kUploadStopLimit = 1000;  // ms
 constexpr int kTellNothing = -1;
-constexpr int kRemoteSessions = 1;
 constexpr uint32_t kRequestKeyboardLocks = 8;
 
 /// A run that ended while a session encoded on the GPU was perhaps ended by its driver: see
@@ -72,7 +71,7 @@ CControlManager::CControlManager(std::shared_ptr<BoostAsio> pool, ControllerSetu
                                                     return live && live->HasRmmSession();
                                                   })),
       idle_(std::make_shared<RemoteIdleMgr>(pool_, [self = self_] {
-        if (auto live = self->lock()) live->EndSessions(kRemoteSessions);
+        if (auto live = self->lock()) live->EndSessions(SessionKind::Remote);
       })) {}
 
 CControlManager::~CControlManager() {
@@ -240,7 +239,7 @@ void CControlManager::DisconnectAll(int reason) {
   End([](const CEnvironmentMgr&) { return true; }, reason);
   if (g_PipeMgrs.Get(PIPE_AGENT))
     g_PipeMgrs.Send(PIPE_AGENT, QMFEAT_NOTIFY_QMAGENT_DISCONNECT, reason);
-  if (setup_.channels) setup_.channels->CloseSessions(reason, PreSessionChannels::ALL);
+  if (setup_.channels) setup_.channels->CloseSessions(reason, std::nullopt);
 }
 
 void CControlManager::DisconnectSessions(const std::vector<int64_t>& ids, int reason) {
@@ -259,8 +258,8 @@ void CControlManager::DisconnectSessions(const std::vector<int64_t>& ids, int re
   }
 }
 
-void CControlManager::EndSessions(int kind) {
-  if (kind == kRemoteSessions) {
+void CControlManager::EndSessions(SessionKind kind) {
+  if (kind == SessionKind::Remote) {
     End([](const CEnvironmentMgr&) { return true; }, DISCONNECT_TIME_IS_UP);
   } else if (setup_.channels) {
     setup_.channels->CloseSessions(DISCONNECT_TIME_IS_UP, kind);

@@ -64,7 +64,7 @@ class CControlManager : public CBaseObj, public ViewerSessions, public RunningSe
   bool StopEnvMgr(uint32_t session) override;
   void DisconnectAll(int reason) override;
   void DisconnectSessions(const std::vector<int64_t>& ids, int reason) override;
-  void EndSessions(int kind);
+  void EndSessions(SessionKind kind);
 
   /// The end of a session waits for nothing that viewers have asked for.
   void PostEvent(ObjEvent* event, bool async) override;

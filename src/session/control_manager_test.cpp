@@ -550,7 +550,7 @@ TEST_F(ControllerTest, EndsWhatTheBackEndNames) {
   EXPECT_EQ(one.reason(), DISCONNECT_BY_BACKEND);
   EXPECT_TRUE(two.link->IsConnected());
   EXPECT_TRUE(controller_->GetFirstSession()->primary_);
-  controller_->EndSessions(1);
+  controller_->EndSessions(SessionKind::Remote);
   EXPECT_TRUE(AllGone({&two}));
   EXPECT_EQ(two.reason(), DISCONNECT_TIME_IS_UP);
 }

@@ -80,7 +80,7 @@ void ControllerSessionLinks::DisconnectAll(int reason) {
   if (auto controller = controller_.lock()) controller->DisconnectAll(reason);
 }
 
-void ControllerSessionLinks::EndSessions(int kind) {
+void ControllerSessionLinks::EndSessions(SessionKind kind) {
   if (auto controller = controller_.lock()) controller->EndSessions(kind);
 }
 

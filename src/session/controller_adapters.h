@@ -46,7 +46,7 @@ class ControllerSessionLinks : public SessionLinks {
 
   void ForceRestart() override;
   void DisconnectAll(int reason) override;
-  void EndSessions(int kind) override;
+  void EndSessions(SessionKind kind) override;
   void ApplyPermission(const SessionPermission& permission, int session) override;
   bool CanRedirectDevices(uint32_t usb_op) override;
   void SendDeviceRedirectionStatus(int64_t backend_id) override;

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 
@@ -93,9 +94,8 @@ class PreSessionChannels {
   virtual std::unique_ptr<Channel> CreateFTC(const Stream& stream, int64_t session_id,
                                              bool of_remote_session) = 0;
 
-  enum Kind : int { CHATS = 2, FILES = 3, ALL = 255 };
-  /// Tells the viewers the reason, unless it is 0.
-  virtual void CloseSessions(int reason, int kind) = 0;
+  /// Those of one kind, or all. Tells the viewers the reason, unless it is 0.
+  virtual void CloseSessions(int reason, std::optional<SessionKind> kind) = 0;
   /// By the back end's id. False when there is no such channel.
   virtual bool DisconnectChat(int64_t id, int reason) = 0;
   virtual bool DisconnectFile(int64_t id, int reason) = 0;

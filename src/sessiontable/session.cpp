@@ -279,19 +279,7 @@ void Session::OnMaxDurationTimer() {
     std::lock_guard lock(mutex_);
     if (!started_) return;
   }
-  switch (KindOf(category_)) {
-    case SessionKind::Remote:
-      links_->EndSessions(1);
-      break;
-    case SessionKind::Chat:
-      links_->EndSessions(2);
-      break;
-    case SessionKind::File:
-      links_->EndSessions(3);
-      break;
-    default:
-      break;
-  }
+  links_->EndSessions(KindOf(category_));
   SetStarted(false);
 }
 

@@ -28,7 +28,6 @@ enum SessionCategory : int {
   SESSION_COMPONENT = 17,
   SESSION_COMPONENT_RMM = 18,
 };
-enum class SessionKind { Other, Remote, Chat, File, Component };
 SessionKind KindOf(SessionCategory category);
 
 enum SessionProgress : uint32_t { PROGRESS_START = 1, PROGRESS_STOP = 2, PROGRESS_UPDATE = 3 };

@@ -7,6 +7,8 @@
 #include "base/json.h"
 #include "sessiontable/session_permission.h"
 
+enum class SessionKind { Other, Remote, Chat, File, Component };
+
 /// One report of a session to the back end. Zeros and empty texts from `item` on are not sent.
 struct SessionReport {
   uint32_t category = 0;
@@ -54,9 +56,8 @@ class SessionLinks {
   // CControlManager
   virtual void ForceRestart() {}
   virtual void DisconnectAll(int /*reason*/) {}
-  /// The time allowed for a session is over, which ends all of its kind. 1: remote sessions,
-  /// 2: chats, 3: file sessions.
-  virtual void EndSessions(int /*kind*/) {}
+  /// The time allowed for a session is over, which ends all of its kind.
+  virtual void EndSessions(SessionKind) {}
   /// What a remote session may do from now on. Waits until its viewer was told.
   virtual void ApplyPermission(const SessionPermission&, int /*session*/) {}
   virtual bool CanRedirectDevices(uint32_t /*usb_op*/) { return false; }

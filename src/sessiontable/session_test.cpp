@@ -31,7 +31,9 @@ class Backend : public SessionLinks {
   void SignalBackend(BackendSignal signal) override { Note("signal " + std::to_string(signal)); }
   void ForceRestart() override { Note("restart"); }
   void DisconnectAll(int reason) override { Note("disconnect " + std::to_string(reason)); }
-  void EndSessions(int kind) override { Note("end " + std::to_string(kind)); }
+  void EndSessions(SessionKind kind) override {
+    Note("end " + std::to_string(static_cast<int>(kind)));
+  }
   void ApplyPermission(const SessionPermission& permission, int) override {
     const auto note = [&](const char* right, size_t bit) {
       Note(right + std::to_string(permission.Test(bit)));
