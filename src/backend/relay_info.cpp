@@ -9,8 +9,8 @@ OrderedJson& BuildRelayInfoJson(OrderedJson& document, const RelayInfo& info, bo
   if (!info.enforce_qmc_relay_url_.empty())
     relay["enforce_qmc_relay_url"] = info.enforce_qmc_relay_url_;
   document = {{"relay_info", std::move(relay)}};
-  if (allow_quic && info.quic_version_ == 3)
-    document["quic_info"] = {{"version", 3U},
+  if (allow_quic && info.quic_version_ == kQuicVersion)
+    document["quic_info"] = {{"version", kQuicVersion},
                              {"server_host", info.quic_server_host_},
                              {"server_port", info.quic_server_port_}};
   return document;

@@ -7,11 +7,15 @@
 
 #include "base/json.h"
 
+/// The version of QUIC that this host offers to viewers.
+constexpr int kQuicVersion = 3;
+
 /// One relay for one category of use, as the back end describes it. A copy stands alone.
 struct RelayInfo {
   RelayInfo() = default;
-  RelayInfo(std::string category, int quic_version)
-      : category_(std::move(category)), quic_version_(quic_version) {}
+  RelayInfo(std::string category, int viewer_quic_version)
+      : category_(std::move(category)),
+        quic_version_(viewer_quic_version == kQuicVersion ? kQuicVersion : 0) {}
 
   std::string category_;  // "command", or the type of a viewer's channel ("remote", ...)
   std::string zone_;
@@ -25,7 +29,7 @@ struct RelayInfo {
   std::string enforce_qms_relay_url_;  // WebSocket URL that this host must use, or empty
   std::vector<std::string> package_names_ = {"com.quillmere.remote"};  // WebSocket subprotocols
   std::map<std::string, std::string> zone_relay_mappings_;
-  int quic_version_ = 0;  // 3 when the viewer offered QUIC and it can be used
+  int quic_version_ = 0;  // 0 unless the viewer speaks it too and it can be used
   std::string quic_server_host_;
   uint16_t quic_server_port_ = 0;
   bool is_remote_ = false;  // the relay stays open beside the tunnel

@@ -68,7 +68,7 @@ int QMSZorBEMach::GetRelayInfo(RelayInfo& info, const std::string& client_uuid) 
   }
   TakeRelay(relay, info);
 
-  if (info.quic_version_ == 3) {
+  if (info.quic_version_ == kQuicVersion) {
     RelayInfo command_relay = links().relay->GetRelayInfo();
     info.quic_server_host_ = command_relay.quic_server_host_;
     info.quic_server_port_ = command_relay.quic_server_port_;

@@ -141,7 +141,7 @@ bool CloudChannel::Connect(std::function<bool()> on_setup) {
     Stop();
     return false;
   }
-  if (relay_info_.quic_version_ == 3) StartTunnel();
+  if (relay_info_.quic_version_ == kQuicVersion) StartTunnel();
   if (!relay_->Setup()) {
     LogError(LOG_QMF, "[{}] Channel ({}) setup failed", kTag, relay_info_.category_);
     Stop();
@@ -202,7 +202,7 @@ void CloudChannel::OnTunnelReady() {
 }
 
 bool CloudChannel::ChoosePath() {
-  if (relay_info_.quic_version_ != 3) return !stopping_;
+  if (relay_info_.quic_version_ != kQuicVersion) return !stopping_;
   const char* const relay_name = relay_->transport_name();
   for (; !stopping_; std::this_thread::sleep_for(10ms)) {
     std::unique_lock lock(mutex_);

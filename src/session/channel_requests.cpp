@@ -14,7 +14,6 @@
 namespace {
 
 constexpr char kTag[] = "Control";
-constexpr int kQuicVersion = 3;
 constexpr size_t kProof = 4;
 constexpr size_t kJson = 24;
 
@@ -97,7 +96,7 @@ class ChannelRequest {
     }
     served_ = KindOfChannel(type);
     if (served_ == Served::Unknown) LogError(LOG_QMF, "[{}] Unknown channel type {}", kTag, type);
-    relay_ = RelayInfo(type, quic == kQuicVersion ? quic : 0);
+    relay_ = RelayInfo(type, quic);
     return served_ != Served::Unknown;
   }
 

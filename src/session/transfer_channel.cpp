@@ -8,7 +8,6 @@
 namespace {
 
 constexpr char kTag[] = "FTC";
-constexpr int kQuicVersion = 3;
 constexpr size_t kLongestAnswer = 2043;
 
 }  // namespace
@@ -18,7 +17,7 @@ bool OpenTransferChannel(std::shared_ptr<ControllerLinks> links, const Json& req
                          std::function<bool(const std::string& answer)> send) {
   const int quic_version = JsonToInt(JsonMember(request, "quicVersion"));
   LogInfo(LOG_QMF, "[{}] New {} channel, client QUIC v{}", kTag, type, quic_version);
-  RelayInfo info(type, quic_version == kQuicVersion ? kQuicVersion : 0);
+  RelayInfo info(type, quic_version);
   if (int result = links->GetRelayInfo(info, UriEscape(viewer_uuid)); result != kBackendSuccess) {
     LogError(LOG_QMF, "[{}] GetRelayInfo({}) failed with {}", kTag, type, result);
     return false;
