@@ -4,10 +4,12 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 
 #include "base/byte_reader.h"
 #include "relay/channel_request.h"
+#include "session/auth_checksum.h"
 #include "transport/socket_stream_virtual.h"
 
 using StreamPtr = std::shared_ptr<socket_stream_virtual>;
@@ -53,6 +55,13 @@ enum AckType : uint16_t {
 inline ByteReader ReadAt(const ZEPA_MSG& message, size_t offset) {
   return {message.data.data() + offset - 4, message.data.size() + 4 - offset};
 }
+
+/// Requests begin with the viewer's proof, see auth_checksum.h. All but those for remote sessions
+/// end with a JSON text.
+inline std::span<const uint8_t> ProofIn(const ZEPA_MSG& request) {
+  return std::span(request.data).first(kAuthChecksumSize);
+}
+inline std::string JsonTextIn(const ZEPA_MSG& request) { return ReadAt(request, 24).Text(); }
 
 /// Reads one whole record within `seconds` (-1: without limit). Returns the size of its data;
 /// -1 for one of more than 1616 bytes, else what the failed read returned: 0 when the time ran

@@ -11,14 +11,12 @@
 #include "base/text.h"
 #include "capture/screen_mgr.h"
 #include "session/admission_ack.h"
-#include "session/auth_checksum.h"
 
 namespace {
 
 constexpr char kTag[] = "Control";
 
 // Where a request's fields lie, from its type field on
-constexpr size_t kProof = 4;
 constexpr size_t kSize = 24;
 constexpr size_t kFeatures = 36;
 constexpr size_t kName = 48;
@@ -144,8 +142,7 @@ int64_t AnswerFeatureOptions(const ViewerInfo& viewer) {
 }  // namespace
 
 RemoteRequest::RemoteRequest(const ZEPA_MSG& message)
-    : type(static_cast<int>(message.type())),
-      proof(message.data.data() + kProof - 4, kAuthChecksumSize) {
+    : type(static_cast<int>(message.type())), proof(ProofIn(message)) {
   ByteReader sizes = ReadAt(message, kSize);
   size.width = sizes.U16Be();
   size.height = sizes.U16Be();

@@ -5,13 +5,10 @@
 #include <chrono>
 #include <thread>
 
-#include "base/identity.h"
 #include "base/json.h"
 #include "base/logger.h"
 #include "base/process.h"
-#include "base/registry.h"
 #include "desktop/active_session_monitor.h"
-#include "session/auth_checksum.h"
 #include "session/capabilities.h"
 #include "session/permission_request.h"
 
@@ -20,12 +17,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr char kTag[] = "Control";
-constexpr size_t kProof = 4;  // offsets in a request
-constexpr size_t kJson = 24;
 constexpr auto kLimitWait = 10s;
 constexpr auto kTranscriptLimit = 10s;
-
-std::string RequestText(const ZEPA_MSG& request) { return ReadAt(request, kJson).Text(); }
 
 void LogAllowed(const Json& viewer, bool rmm, const char* kind) {
   LogInfo(LOG_QMF, "[{}] {}Allow \"{}\" for {} session", kTag, rmm ? "[RMM] " : "",
@@ -39,23 +32,16 @@ bool SameSecret(const std::string& one, const std::string& other) {
          CRYPTO_memcmp(one.data(), other.data(), one.size()) == 0;
 }
 
-bool ChannelAdmission::CheckProof(const ZEPA_MSG& request, bool* rmm) const {
-  const std::span<const uint8_t> proof(request.data.data() + kProof - 4, kAuthChecksumSize);
-  if (!links_->ProvenKey(proof, links_->ServiceToken()).empty()) return true;
-  *rmm =
-      HasRmmCode() && !links_->ProvenKey(proof, Registry::Instance().ReadRmmSessionPwd()).empty();
-  return *rmm;
-}
-
 int ChannelAdmission::DecideChat(const ZEPA_MSG& request, Json* viewer, bool* rmm) const {
-  const bool proven = CheckProof(request, rmm);  // before any program runs for this viewer
+  const bool proven =
+      !links_->ProvenKey(ProofIn(request), rmm).empty();  // before any program runs for this viewer
   if (!proven || !channels_) return AUTH_REFUSED;
   const auto desktop = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
   if (const std::string absence = ReasonOfAbsence(desktop); !absence.empty()) {
     LogError(LOG_QMF, "[{}] Reject chat session for {}", kTag, absence);
     return AUTH_SCREEN_LOCKED;
   }
-  const auto json = ParseJson(RequestText(request));
+  const auto json = ParseJson(JsonTextIn(request));
   if (!json) {
     LogError(LOG_QMF, "[{}] Failed to parse the request for a chat session", kTag);
     return AUTH_REFUSED;
@@ -113,8 +99,8 @@ ChannelAdmission::ChannelPtr ChannelAdmission::AdmitFile(const StreamPtr& stream
                                                          const ZEPA_MSG& request, int* result) {
   *result = AUTH_ACCOUNT_REFUSED;
   bool rmm = false;
-  if (!CheckProof(request, &rmm) || !channels_) return nullptr;
-  const auto viewer = ParseJson(RequestText(request));
+  if (links_->ProvenKey(ProofIn(request), &rmm).empty() || !channels_) return nullptr;
+  const auto viewer = ParseJson(JsonTextIn(request));
   if (!viewer) {
     LogError(LOG_QMF, "[{}] Failed to parse the request for a file session", kTag);
     return nullptr;
@@ -169,7 +155,7 @@ namespace {
 /// are not there; such a viewer gets no answer.
 bool ReadSessionKey(const StreamPtr& stream, const ZEPA_MSG& request, const char* id_member,
                     int64_t* id, std::string* key) {
-  const auto json = stream ? ParseJson(RequestText(request)) : std::nullopt;
+  const auto json = stream ? ParseJson(JsonTextIn(request)) : std::nullopt;
   if (json) {
     *id = JsonToInt64(JsonMember(*json, id_member));
     *key = JsonToString(JsonMember(*json, "sessionKey"));

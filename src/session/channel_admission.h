@@ -40,7 +40,6 @@ class ChannelAdmission {
   using ChannelPtr = std::unique_ptr<PreSessionChannels::Channel>;
   using LimitReached = SessionMgr::Limit (SessionMgr::*)() const;
 
-  bool CheckProof(const ZEPA_MSG& request, bool* rmm) const;
   int DecideChat(const ZEPA_MSG& request, Json* viewer, bool* rmm) const;
   /// Makes a channel, and so its session, once there is a free place among those of its kind. Null
   /// when there is none in time.

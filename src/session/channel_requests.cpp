@@ -4,18 +4,13 @@
 #include <string_view>
 
 #include "backend/results.h"
-#include "base/identity.h"
 #include "base/json.h"
 #include "base/logger.h"
-#include "base/registry.h"
 #include "base/text.h"
-#include "session/auth_checksum.h"
 
 namespace {
 
 constexpr char kTag[] = "Control";
-constexpr size_t kProof = 4;
-constexpr size_t kJson = 24;
 
 enum class Served { Unknown, Channel, Component, NotServed };
 
@@ -59,25 +54,18 @@ class ChannelRequest {
 
  private:
   bool CheckProof() {
-    const auto proof = ReadAt(request_, kProof).Bytes(kAuthChecksumSize);
-    const std::span viewer(reinterpret_cast<const uint8_t*>(proof.data()), proof.size());
-    proven_key_ = links_.ProvenKey(viewer, links_.ServiceToken());
-    if (!proven_key_.empty()) {
-      LogInfo(LOG_QMF, "[{}] Cloud session ID match, accept client", kTag);
-      return true;
+    bool rmm = false;
+    proven_key_ = links_.ProvenKey(ProofIn(request_), &rmm);
+    if (proven_key_.empty()) {
+      LogError(LOG_QMF, "[{}] Cloud session ID not match, reject client", kTag);
+      return false;
     }
-    if (HasRmmCode())
-      proven_key_ = links_.ProvenKey(viewer, Registry::Instance().ReadRmmSessionPwd());
-    if (!proven_key_.empty()) {
-      LogInfo(LOG_QMF, "[{}] [RMM] Cloud session ID match, accept client", kTag);
-      return true;
-    }
-    LogError(LOG_QMF, "[{}] Cloud session ID not match, reject client", kTag);
-    return false;
+    LogInfo(LOG_QMF, "[{}] {}Cloud session ID match, accept client", kTag, rmm ? "[RMM] " : "");
+    return true;
   }
 
   bool ReadRequest() {
-    const std::string text = ReadAt(request_, kJson).Text();
+    const std::string text = JsonTextIn(request_);
     const auto request = ParseJson(text);
     if (!request || !request->is_object()) {
       LogError(LOG_QMF, "[{}] Failed to parse {}", kTag, text);
@@ -134,10 +122,8 @@ class ChannelRequest {
       const auto checksum = GenerateAuthChecksum(proven_key_, secret);
       if (!checksum.empty()) request[name] = Base64EncodeBytes(checksum);
     };
-    add_proof("sharing_auth_hash", links_.ServiceToken());
-    if (HasRmmCode()) {
-      add_proof("rmm_sharing_auth_hash", Registry::Instance().ReadRmmSessionPwd());
-    }
+    add_proof("sharing_auth_hash", links_.SessionSecret(false));
+    add_proof("rmm_sharing_auth_hash", links_.SessionSecret(true));
     const int result = start_component_(request.dump());
     OrderedJson document;
     if (result == 0) *answer = BuildRelayInfoJson(document, relay_, false).dump();

@@ -3,7 +3,9 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include "base/identity.h"
 #include "base/quit_flag.h"
+#include "base/registry.h"
 #include "desktop/launch.h"
 #include "pipe/pipe_messages.h"
 #include "relay/cloud_channel.h"
@@ -14,6 +16,20 @@ std::string ControllerLinks::ProvenKey(std::span<const uint8_t> proof, const std
   for (const std::string& key : relay_.RelayKeys())
     if (VerifyAuthChecksum(proof, key, secret, security_code)) return key;
   return "";
+}
+
+std::string ControllerLinks::ProvenKey(std::span<const uint8_t> proof, bool* rmm) const {
+  *rmm = false;
+  std::string key = ProvenKey(proof, SessionSecret(false));
+  if (!key.empty()) return key;
+  key = ProvenKey(proof, SessionSecret(true));
+  *rmm = !key.empty();
+  return key;
+}
+
+std::string ControllerLinks::SessionSecret(bool rmm) const {
+  if (!rmm) return ServiceToken();
+  return HasRmmCode() ? Registry::Instance().ReadRmmSessionPwd() : "";
 }
 
 void ControllerLinks::ResetComponent() {

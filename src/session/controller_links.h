@@ -34,6 +34,9 @@ class ControllerLinks {
   /// The secret that viewers prove to know, and the on-demand edition's share code. Empty while
   /// the device is not logged in.
   std::string ServiceToken() const { return backend_.env_.share_code_; }
+  /// What viewers prove to know: the service token or, with `rmm`, the password of the RMM session,
+  /// empty on a host without an RMM code.
+  std::string SessionSecret(bool rmm) const;
   /// The further proof that the machine read from the settings, "ReqPassword".
   uint32_t RequiredPassword() const { return backend_.env_.req_password_; }
   int64_t TeamId() const { return static_cast<int64_t>(backend_.env_.team_id_); }
@@ -45,6 +48,8 @@ class ControllerLinks {
   /// proves nothing. Never log it.
   std::string ProvenKey(std::span<const uint8_t> proof, const std::string& secret,
                         const std::string& security_code = "") const;
+  /// The same for either session secret. `rmm` says whether it was the RMM session's.
+  std::string ProvenKey(std::span<const uint8_t> proof, bool* rmm) const;
 
   /// The component that the agent runs for a viewer, as the agent last reported it.
   struct Component {

@@ -203,7 +203,6 @@ int RemoteAdmission::CheckCredentials(const RemoteRequest& request, bool* rmm) {
 
 int RemoteAdmission::CheckCredential(const RemoteRequest& request, bool rmm) {
   Registry& registry = Registry::Instance();
-  const std::string secret = rmm ? registry.ReadRmmSessionPwd() : links_->ServiceToken();
   const uint64_t method =
       rmm ? registry.ReadUint64("ReqPassword", CREDENTIAL_NONE, "RMM") : links_->RequiredPassword();
   std::string code;
@@ -217,7 +216,8 @@ int RemoteAdmission::CheckCredential(const RemoteRequest& request, bool rmm) {
   } else if (method != CREDENTIAL_NONE && method != CREDENTIAL_ACCOUNT) {
     return AUTH_REFUSED;
   }
-  if (links_->ProvenKey(request.proof, secret, code).empty()) return AUTH_REFUSED;
+  if (links_->ProvenKey(request.proof, links_->SessionSecret(rmm), code).empty())
+    return AUTH_REFUSED;
   if (method != CREDENTIAL_ACCOUNT) return AUTH_OK;
 
   // Only now: nobody may try passwords of this computer without knowing the secret.
