@@ -57,17 +57,12 @@ CDataCHProcess::~CDataCHProcess() {
     LogError(LOG_OBJ, "[{}] Failed to delete {}: {}", kTag, work_dir_, ErrnoToString(error));
 }
 
-void CDataCHProcess::SetItemCallback(ItemCallback callback) {
-  std::lock_guard lock(items_mutex_);
-  item_callback_ = std::move(callback);
-}
-
 void CDataCHProcess::PushItem(const std::string& path, Progress progress) {
-  PushItem(0, path, PACKET_ITEM, SUBCODE_DATA, true, false, std::move(progress));
+  PushItem(0, path, PACKET_ITEM, SUBCODE_DATA, true, std::move(progress));
 }
 
 void CDataCHProcess::PushItem(uint16_t channel, const std::string& path, uint8_t type,
-                              uint16_t sub_code, bool auto_push, bool notify, Progress progress) {
+                              uint16_t sub_code, bool auto_push, Progress progress) {
   if (!IsFileBrowserItem(type) && CItemTransfer::GetFileSize(path) == 0) return;
 
   const std::filesystem::path file(path);
@@ -78,10 +73,10 @@ void CDataCHProcess::PushItem(uint16_t channel, const std::string& path, uint8_t
                               .sub_code = sub_code,
                               .file64 = file64_,
                               .auto_push = auto_push};
-  AddItem(std::move(item), notify, std::move(progress));
+  AddItem(std::move(item), std::move(progress));
 }
 
-void CDataCHProcess::AddItem(CItemTransfer::Item item, bool notify, Progress progress) {
+void CDataCHProcess::AddItem(CItemTransfer::Item item, Progress progress) {
   std::unique_lock lock(items_mutex_);
   for (;;) {
     if (sent_items_.size() >= kMostOutgoing) {
@@ -100,13 +95,11 @@ void CDataCHProcess::AddItem(CItemTransfer::Item item, bool notify, Progress pro
   }
   auto transfer =
       std::make_shared<CItemTransfer>(send_stream_, std::move(item), std::move(progress));
-  const ItemCallback callback = notify ? item_callback_ : nullptr;
   SentItem& added = sent_items_[transfer->timestamp()] = {transfer};
   const auto ended = InQueueProcess(&added);
   lock.unlock();
 
   for (const auto& empty : ended) Finish(*empty);
-  if (callback) callback(transfer->name(), transfer->timestamp());
 }
 
 std::vector<CDataCHProcess::Transfer> CDataCHProcess::InQueueProcess(SentItem* item) {

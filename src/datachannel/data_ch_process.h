@@ -26,7 +26,6 @@ class CDataCHProcess {
  public:
   using Clock = std::chrono::steady_clock;
   using Progress = CItemTransfer::Progress;
-  using ItemCallback = std::function<void(const std::string& name, uint32_t timestamp)>;
 
   /// `request_pause`: how long an incoming item may stand still before its missing packets are
   /// asked for again.
@@ -38,9 +37,9 @@ class CDataCHProcess {
   /// and goes with its transfer. `progress` (may be null) counts up to 100 percent.
   void PushItem(const std::string& path, Progress progress = nullptr);
   /// The same in full, as the file browser needs it. Files that are empty or missing are queued
-  /// for types 128 and 129 only. `notify`: tell the item callback.
+  /// for types 128 and 129 only.
   void PushItem(uint16_t channel, const std::string& path, uint8_t type, uint16_t sub_code,
-                bool auto_push, bool notify, Progress progress);
+                bool auto_push, Progress progress);
   /// Announces the name of the print item that is pushed next.
   bool SendPrintFileInfo(const std::string& text, uint16_t channel);
 
@@ -65,7 +64,6 @@ class CDataCHProcess {
   void SetFile64(bool on) { file64_ = on; }
   /// Asked for each item that the viewer sends to the file browser. Set before the first packet.
   void SetFileGate(std::function<bool()> allowed) { files_allowed_ = std::move(allowed); }
-  void SetItemCallback(ItemCallback callback);
 
   /// When the viewer was last active here; Clock::time_point::min() before that.
   Clock::time_point last_recv_time() const { return last_recv_time_; }
@@ -78,7 +76,7 @@ class CDataCHProcess {
     bool started = false;
   };
 
-  void AddItem(CItemTransfer::Item item, bool notify, Progress progress);
+  void AddItem(CItemTransfer::Item item, Progress progress);
   /// Starts `item`, or the first that waits when it is null, if the viewer keeps up. Takes out
   /// and gives back those that found nothing to send. Called with items_mutex_ held.
   [[nodiscard]] std::vector<Transfer> InQueueProcess(SentItem* item);
@@ -104,7 +102,6 @@ class CDataCHProcess {
   std::mutex items_mutex_;                   // guards all below but the reader's own
   std::map<uint32_t, SentItem> sent_items_;  // by timestamp, until the viewer has answered
   unsigned send_count_ = 0;                  // started since the viewer's last answer
-  ItemCallback item_callback_;
 
   // The reader's own.
   std::function<bool()> files_allowed_;

@@ -255,7 +255,7 @@ TEST_F(DataChannelTest, FileBrowserItemsAreDescribedInJson) {
   CDataCHProcess process(viewer.send_stream);
   process.SetFile64(true);
   const std::string path = MakeFile("out", "12345");
-  process.PushItem(0, path, PACKET_FILE_ITEM_ODD, 0, false, false, nullptr);
+  process.PushItem(0, path, PACKET_FILE_ITEM_ODD, 0, false, nullptr);
   const auto info = viewer.Receive();
   ASSERT_TRUE(info);
   const std::string json = R"({"filename":"out","size":5})";
