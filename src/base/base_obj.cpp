@@ -81,14 +81,6 @@ void CBaseObj::SendSignal(const char* signal, ObjEvent* event, bool async) {
   for (const auto& target : targets) target.object->PostEvent(event, async);
 }
 
-void CBaseObj::SendEvent(CBaseObj* receiver, ObjEvent* event, bool async) {
-  if (receiver) receiver->PostEvent(event, async);
-}
-
-void CBaseObj::SendEventTo(CBaseObj* receiver, ObjEvent* event, bool async) {
-  SendEvent(receiver, event, async);
-}
-
 void CBaseObj::SendToChildren(ObjEvent* event, bool async) {
   std::vector<CObjMgr::Target> targets;
   {

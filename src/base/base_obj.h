@@ -49,9 +49,6 @@ class CBaseObj : public virtual SharedObject {
   /// none took it, it is queued to the parent (delivered at once when it carries
   /// data and `async` is false, because a pointer dies with the call).
   void SendSignal(const char* signal, ObjEvent* event, bool async);
-  /// Both do nothing for a null receiver.
-  static void SendEvent(CBaseObj* receiver, ObjEvent* event, bool async);
-  static void SendEventTo(CBaseObj* receiver, ObjEvent* event, bool async);
   void SendToChildren(ObjEvent* event, bool async);
 
   /// true: this object's own thread calls ProcessEvent; the dispatcher leaves its

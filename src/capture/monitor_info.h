@@ -48,9 +48,7 @@ struct MonitorInfo {
   uint32_t mode = 0;
   uint32_t initial_mode = 0;
   uint32_t preferred_mode = 0;
-  uint32_t previous_mode = 0;
   std::vector<uint32_t> modes;
-  uint16_t rotation = 0;
 };
 
 /// What a captor needs for each frame.

@@ -104,11 +104,8 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   /// False when there is no such monitor or it is active already.
   bool SetActiveMonitorWithId(int32_t id);
   void SetMonitorBorderInfo(int32_t id, const MonitorBorderInfo& border);
-  void SetActiveMonitorBorderInfo(const MonitorBorderInfo& border);
 
   uint32_t GetActiveMonitor() const { return active_monitor_; }
-  uint32_t GetPrimaryMonitor() const { return primary_monitor_; }
-  uint32_t GetPrimaryMonitorNumber() const { return primary_monitor_ + 1; }
   /// The viewer shows all monitors in one window, or each in its own.
   bool IsAllInOneMonitor() const { return all_in_one_; }
   bool IsMultiWindowMode() const { return multi_window_; }

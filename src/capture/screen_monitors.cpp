@@ -233,11 +233,6 @@ void ScreenMgr::SetMonitorBorderInfo(int32_t id, const MonitorBorderInfo& border
     LogError(LOG_QMF, "[{}] Failed to set monitor border info with display ID = {}", kTag, id);
 }
 
-void ScreenMgr::SetActiveMonitorBorderInfo(const MonitorBorderInfo& border) {
-  std::lock_guard lock(monitor_mutex_);
-  if (const auto found = FindActiveMonitor()) monitor_list_[*found].border = border;
-}
-
 void ScreenMgr::AddDataChannel(int32_t session, std::shared_ptr<ItemChannel> channel) {
   std::lock_guard lock(monitor_mutex_);
   if (channel)

@@ -81,10 +81,6 @@ void Xcb::cut(xcb_connection_t* connection) {
 
 bool Xcb::has_error() const { return !Use(); }
 
-bool Xcb::connection_has_error(xcb_connection_t* connection) {
-  return !connection || xcb_connection_has_error(connection);
-}
-
 std::shared_ptr<xcb_connection_t> Xcb::get_connection() const {
   auto x = Use();
   return x ? std::shared_ptr<xcb_connection_t>(x, x->raw) : nullptr;
@@ -119,16 +115,6 @@ const char* Xcb::event_label(uint8_t response_type) {
 uint32_t Xcb::get_maximum_request_length() const {
   auto x = Use();
   return x ? xcb_get_maximum_request_length(x->raw) : 0;
-}
-
-bool Xcb::has_big_requests() const {
-  auto x = Use();
-  return x && xcb_get_maximum_request_length(x->raw) > x->setup->maximum_request_length;
-}
-
-const xcb_screen_t* Xcb::get_default_screen() const {
-  auto x = Use();
-  return x ? x->screen : nullptr;
 }
 
 bool Xcb::get_screen_size(int* width, int* height) {
@@ -253,18 +239,6 @@ bool Xcb::query_randr_version(XExtension* info) {
   return true;
 }
 
-bool Xcb::query_screensaver_version(XExtension* info) {
-  if (!QueryExtension(&xcb_screensaver_id, info)) return false;
-  auto x = Use();
-  if (!x) return false;
-  xcb_generic_error_t* error = nullptr;
-  XReply<xcb_screensaver_query_version_reply_t> reply(xcb_screensaver_query_version_reply(
-      x->raw, xcb_screensaver_query_version(x->raw, 0, 0), &error));
-  TakeVersion(std::move(reply), error, "xcb_screensaver_query_version_reply", info,
-              [](auto& r) { return std::tuple(r.server_major_version, r.server_minor_version); });
-  return true;
-}
-
 bool Xcb::query_damage_version(XExtension* info) {
   if (!QueryExtension(&xcb_damage_id, info)) return false;
   auto x = Use();
@@ -320,38 +294,12 @@ bool Xcb::change_property(uint8_t mode, xcb_window_t window, xcb_atom_t property
                     "xcb_change_property_checked() failed");
 }
 
-bool Xcb::delete_property(xcb_window_t window, xcb_atom_t property) {
-  auto x = Use();
-  return x && Check(*x, xcb_delete_property_checked(x->raw, window, property),
-                    "xcb_delete_property_checked() failed");
-}
-
-void Xcb::get_wm_class(xcb_window_t window, std::string* instance_name, std::string* class_name) {
-  instance_name->clear();
-  class_name->clear();
-  auto reply = get_property(window, false, XCB_ATOM_WM_CLASS, XCB_ATOM_STRING, 0, kWholeProperty);
-  if (!reply || reply->type != XCB_ATOM_STRING || reply->format != 8) return;
-  const std::string value = PropertyText(reply.get());
-  const size_t end = value.find('\0');
-  if (end == 0 || end == std::string::npos) return;
-  *instance_name = value.substr(0, end);
-  *class_name = value.c_str() + end + 1;
-}
-
 std::string Xcb::get_window_name(xcb_window_t window) {
   auto reply = get_property(window, false, intern_atom("_NET_WM_NAME", true), XCB_ATOM_ANY, 0,
                             kWholeProperty);
   if (!reply || xcb_get_property_value_length(reply.get()) == 0)
     reply = get_property(window, false, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 0, kWholeProperty);
   return reply ? PropertyText(reply.get()) : "";
-}
-
-XReply<xcb_get_window_attributes_reply_t> Xcb::get_window_attributes(xcb_window_t window) {
-  auto x = Use();
-  if (!x || window == 0) return nullptr;
-  XReply<xcb_get_window_attributes_reply_t> reply(
-      xcb_get_window_attributes_reply(x->raw, xcb_get_window_attributes(x->raw, window), nullptr));
-  return Whole(std::move(reply), [](auto&) { return 0u; });
 }
 
 xcb_window_t Xcb::create_window(const std::string& name, uint32_t value_mask,
@@ -408,30 +356,4 @@ bool Xcb::set_selection_owner(xcb_window_t owner, xcb_atom_t selection, xcb_time
   auto x = Use();
   return x && Check(*x, xcb_set_selection_owner_checked(x->raw, owner, selection, time),
                     "xcb_set_selection_owner() failed");
-}
-
-xcb_window_t Xcb::get_input_focus() {
-  auto x = Use();
-  if (!x) return 0;
-  xcb_generic_error_t* failure = nullptr;
-  XReply<xcb_get_input_focus_reply_t> reply(
-      xcb_get_input_focus_reply(x->raw, xcb_get_input_focus(x->raw), &failure));
-  XReply<xcb_generic_error_t> error(failure);
-  if (error)
-    LogError(LOG_OBJ, "[{}] xcb_get_input_focus_reply() failed with error = {}", kTag,
-             error->error_code);
-  return reply ? reply->focus : 0;
-}
-
-int Xcb::property_format_size(uint8_t format) {
-  switch (format) {
-    case 8:
-      return 1;
-    case 16:
-      return 2;
-    case 32:
-      return 8;
-    default:
-      return 0;
-  }
 }

@@ -2,7 +2,6 @@
 
 #include <xcb/damage.h>
 #include <xcb/randr.h>
-#include <xcb/screensaver.h>
 #include <xcb/shm.h>
 #include <xcb/xcb.h>
 #include <xcb/xfixes.h>
@@ -61,7 +60,6 @@ class Xcb {
   /// Ends the connection for all that wait for an answer, which a server that hangs never gives.
   static void cut(xcb_connection_t* connection);
   bool has_error() const;
-  static bool connection_has_error(xcb_connection_t* connection);
   /// For requests that this class doesn't wrap. Holding it keeps the connection open.
   std::shared_ptr<xcb_connection_t> get_connection() const;
   void flush();
@@ -72,9 +70,6 @@ class Xcb {
   static const char* event_label(uint8_t response_type);
 
   uint32_t get_maximum_request_length() const;
-  bool has_big_requests() const;
-  /// Valid as long as the connection is.
-  const xcb_screen_t* get_default_screen() const;
   /// As it is now; false when the server doesn't tell.
   bool get_screen_size(int* width, int* height);
   xcb_window_t get_root_window() const;
@@ -91,7 +86,6 @@ class Xcb {
   bool query_xtest_version(XExtension* info = nullptr);
   bool query_xfixes_version(XExtension* info = nullptr);
   bool query_randr_version(XExtension* info = nullptr);
-  bool query_screensaver_version(XExtension* info = nullptr);
   bool query_damage_version(XExtension* info = nullptr);
 
   // Atoms, properties, windows and selections.
@@ -104,10 +98,7 @@ class Xcb {
   /// `format`: bits of one element.
   bool change_property(uint8_t mode, xcb_window_t window, xcb_atom_t property, xcb_atom_t type,
                        uint8_t format, uint32_t count, const void* data);
-  bool delete_property(xcb_window_t window, xcb_atom_t property);
-  void get_wm_class(xcb_window_t window, std::string* instance_name, std::string* class_name);
   std::string get_window_name(xcb_window_t window);
-  XReply<xcb_get_window_attributes_reply_t> get_window_attributes(xcb_window_t window);
   /// An invisible window; 0 on failure.
   xcb_window_t create_window(const std::string& name, uint32_t value_mask, const uint32_t* values);
   bool destroy_window(xcb_window_t window);
@@ -117,9 +108,6 @@ class Xcb {
   bool send_event(bool propagate, xcb_window_t destination, uint32_t event_mask, const void* event);
   xcb_window_t get_selection_owner(xcb_atom_t selection);
   bool set_selection_owner(xcb_window_t owner, xcb_atom_t selection, xcb_timestamp_t time);
-  xcb_window_t get_input_focus();
-  /// Bytes of one element in the client's memory, where 32-bit elements are longs.
-  static int property_format_size(uint8_t format);
 
   // Input through XTEST.
   /// `type`: XCB_KEY_PRESS or XCB_KEY_RELEASE. Window 0: the root window.
@@ -132,12 +120,7 @@ class Xcb {
   void release_stuck_keys();
 
   // Keyboard.
-  uint8_t get_min_keycode() const;
-  uint8_t get_max_keycode() const;
-  uint8_t index_to_keycode(uint8_t index) const;
-  XReply<xcb_get_keyboard_mapping_reply_t> get_keyboard_mapping();
   xcb_keysym_t get_keysym(xcb_keycode_t keycode, int column);
-  xcb_keysym_t get_keysym_by_index(uint8_t index);
   /// The first keycode with that keysym, 0 when there is none. `column` may be null.
   xcb_keycode_t get_keycode(xcb_keysym_t keysym, int* column);
   /// Makes the keycode give this keysym, also with Shift or Caps Lock.
@@ -145,8 +128,6 @@ class Xcb {
   uint16_t get_repeat_interval();
 
   // Idle time, pictures and pointer.
-  XReply<xcb_screensaver_query_info_reply_t> query_screensaver_info();
-  uint32_t get_idle_seconds();
   XReply<xcb_get_image_reply_t> get_image(uint8_t format, int16_t x, int16_t y, uint16_t width,
                                           uint16_t height, uint32_t plane_mask);
   /// Reads the picture into the attached segment.
@@ -167,7 +148,6 @@ class Xcb {
   static std::string get_output_name(const xcb_randr_get_output_info_reply_t* info);
   xcb_randr_output_t get_primary_output();
   void read_edid(xcb_randr_output_t output, MonitorInfo* monitor);
-  std::vector<uint32_t> get_output_modes(xcb_randr_output_t output);
   std::map<uint32_t, MonitorMode> get_mode_table() const;
   static double get_refresh_rate(const xcb_randr_mode_info_t* mode);
   /// The mode of exactly that size whose rate is nearest; 0 when there is none.
@@ -176,7 +156,6 @@ class Xcb {
   /// becomes the mode's.
   uint32_t find_nearest_output_mode(uint32_t index, uint32_t* width, uint32_t* height, double rate);
   bool set_monitor_mode(uint32_t index, uint32_t mode);
-  bool set_monitor_resolution(uint32_t index, uint32_t width, uint32_t height, double rate);
   bool set_screen_size(uint32_t width, uint32_t height);
 
   // Gamma ramps: all red values of a CRTC, then all green, then all blue.

@@ -139,38 +139,11 @@ void Xcb::release_stuck_keys() {
   xcb_flush(x->raw);
 }
 
-uint8_t Xcb::get_min_keycode() const {
-  auto x = Use();
-  return x ? x->setup->min_keycode : 0;
-}
-
-uint8_t Xcb::get_max_keycode() const {
-  auto x = Use();
-  return x ? x->setup->max_keycode : 0;
-}
-
-uint8_t Xcb::index_to_keycode(uint8_t index) const {
-  return static_cast<uint8_t>(index + get_min_keycode());
-}
-
-XReply<xcb_get_keyboard_mapping_reply_t> Xcb::get_keyboard_mapping() {
-  auto x = Use();
-  if (!x) return nullptr;
-  const uint8_t first = x->setup->min_keycode;
-  const auto count = static_cast<uint8_t>(x->setup->max_keycode - first + 1);
-  return XReply<xcb_get_keyboard_mapping_reply_t>(xcb_get_keyboard_mapping_reply(
-      x->raw, xcb_get_keyboard_mapping(x->raw, first, count), nullptr));
-}
-
 xcb_keysym_t Xcb::get_keysym(xcb_keycode_t keycode, int column) {
   auto x = Use();
   if (!x) return 0;
   auto symbols = AllocateKeySymbols(x->raw);
   return symbols ? xcb_key_symbols_get_keysym(symbols.get(), keycode, column) : 0;
-}
-
-xcb_keysym_t Xcb::get_keysym_by_index(uint8_t index) {
-  return get_keysym(index_to_keycode(index), 0);
 }
 
 xcb_keycode_t Xcb::get_keycode(xcb_keysym_t keysym, int* column) {
@@ -223,18 +196,6 @@ uint16_t Xcb::get_repeat_interval() {
       x->raw, xcb_xkb_get_controls(x->raw, XCB_XKB_ID_USE_CORE_KBD), nullptr));
   reply = Whole(std::move(reply), [](auto&) { return 0u; });
   return reply ? reply->repeatInterval : 0;
-}
-
-XReply<xcb_screensaver_query_info_reply_t> Xcb::query_screensaver_info() {
-  auto x = Use();
-  if (!x) return nullptr;
-  return XReply<xcb_screensaver_query_info_reply_t>(xcb_screensaver_query_info_reply(
-      x->raw, xcb_screensaver_query_info(x->raw, x->screen->root), nullptr));
-}
-
-uint32_t Xcb::get_idle_seconds() {
-  auto info = query_screensaver_info();
-  return info ? info->ms_since_user_input / 1000 : 0;
 }
 
 XReply<xcb_get_image_reply_t> Xcb::get_image(uint8_t format, int16_t px, int16_t py, uint16_t width,

@@ -76,7 +76,6 @@ std::vector<MonitorInfo> Xcb::update_outputs() {
     monitor.crtc = info->crtc;
     monitor.mode = monitor.initial_mode = crtc->mode;
     monitor.preferred_mode = PreferredMode(*x, info.get());
-    monitor.rotation = crtc->rotation;
     read_output_gamma(&monitor);
     monitor.modes = ListModes(info.get());
     LogInfo(LOG_OBJ, "[{}] Monitor {}: {} {}x{} +{}+{} {}mm x {}mm {} Output: {}", kTag, monitor.id,
@@ -199,16 +198,6 @@ std::vector<uint32_t> Xcb::ListModes(const xcb_randr_get_output_info_reply_t* in
   return result;
 }
 
-std::vector<uint32_t> Xcb::get_output_modes(xcb_randr_output_t output) {
-  auto info = get_output_info(output);
-  if (!info) {
-    LogError(LOG_OBJ, "[{}] {} Failed to find output_info for output {}", kTag, __func__, output);
-    return {};
-  }
-  std::lock_guard lock(outputs_mutex_);
-  return ListModes(info.get());
-}
-
 std::map<uint32_t, MonitorMode> Xcb::get_mode_table() const {
   std::lock_guard lock(outputs_mutex_);
   return mode_table_;
@@ -307,15 +296,9 @@ bool Xcb::set_monitor_mode(uint32_t index, uint32_t mode) {
     return false;
   }
   MonitorInfo& monitor = outputs_[index];
-  monitor.previous_mode = monitor.mode;
   // Modes of one name differ in their rate, so the tool gets both.
   const std::string rate = fmt::format("{:.2f}", get_refresh_rate(FindMode(mode)));
   return RunXrandr({"--output", monitor.output_name, "--mode", mode_name, "--rate", rate});
-}
-
-bool Xcb::set_monitor_resolution(uint32_t index, uint32_t width, uint32_t height, double rate) {
-  const uint32_t mode = find_output_mode(index, width, height, rate);
-  return mode != 0 && set_monitor_mode(index, mode);
 }
 
 bool Xcb::set_screen_size(uint32_t width, uint32_t height) {

@@ -18,7 +18,7 @@ TEST(Xcb, UseWhileAnotherThreadReconnects) {
   std::thread user([&] {
     while (!stop) {
       xcb.fake_motion(10, 10, false);
-      xcb.get_keyboard_mapping();
+      xcb.get_keysym(50, 0);
       xcb.update_outputs();
     }
   });
@@ -72,19 +72,6 @@ TEST(Xcb, WindowsPropertiesAndSelections) {
   EXPECT_TRUE(xcb.change_property(XCB_PROP_MODE_REPLACE, window,
                                   xcb.intern_atom("_NET_WM_NAME", true), utf8, 8, 5, "shell"));
   EXPECT_EQ(xcb.get_window_name(window), "shell");
-
-  struct Case {
-    std::string value, instance_name, class_name;
-  };
-  for (const Case& c : {Case{std::string("xterm\0XTerm\0", 12), "xterm", "XTerm"},
-                        Case{"xterm", "", ""}, Case{std::string("\0XTerm", 6), "", ""}}) {
-    xcb.change_property(XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_CLASS, XCB_ATOM_STRING, 8,
-                        static_cast<uint32_t>(c.value.size()), c.value.data());
-    std::string instance_name, class_name;
-    xcb.get_wm_class(window, &instance_name, &class_name);
-    EXPECT_EQ(instance_name, c.instance_name);
-    EXPECT_EQ(class_name, c.class_name);
-  }
 
   const xcb_atom_t clipboard = xcb.intern_atom("CLIPBOARD", true);
   EXPECT_EQ(xcb.get_atom_name(clipboard), "CLIPBOARD");

@@ -3,7 +3,6 @@
 #include <sys/eventfd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <future>
 #include <list>
 #include <map>
@@ -50,7 +49,6 @@ class XSelection::Owner {
     thread_.join();
   }
 
-  bool owning() const { return owning_; }
   /// Until it has the selection, or can't get it.
   void WaitForSelection() { settled_.get_future().wait_for(kSelectionTimeout); }
 
@@ -85,7 +83,6 @@ class XSelection::Owner {
   xcb_atom_t selection_ = 0;
   xcb_timestamp_t since_ = 0;
   std::list<IncrTrack> transfers_;
-  std::atomic<bool> owning_ = false;
   std::promise<void> settled_;
   std::future<void> ended_;
   std::thread thread_;
@@ -93,12 +90,11 @@ class XSelection::Owner {
 
 void XSelection::Owner::Run() {
   SetThreadName("XSelection");
-  owning_ = Acquire();
+  const bool owning = Acquire();
   settled_.set_value();
-  if (owning_) {
+  if (owning) {
     LogDebug(LOG_QMF, "[{}] => Owning selection", kTag);
     Serve();
-    owning_ = false;
     LogDebug(LOG_QMF, "[{}] => Owner thread end", kTag);
   }
   xcb_.destroy_window(window_);  // the server then takes the selection back, if it is still ours
@@ -146,7 +142,6 @@ void XSelection::Owner::Serve() {
   // Once the selection is lost or withdrawn, transfers that run have a moment to end.
   auto until = XDeadline::max();
   const auto leave = [&] {
-    owning_ = false;
     if (until == XDeadline::max()) until = std::chrono::steady_clock::now() + kSelectionTimeout;
   };
   while (until == XDeadline::max() || !transfers_.empty()) {
@@ -280,9 +275,4 @@ void XSelection::Publish(Offer offer) {
 void XSelection::stop() {
   std::lock_guard lock(mutex_);
   owner_.reset();
-}
-
-bool XSelection::is_owner() const {
-  std::lock_guard lock(mutex_);
-  return owner_ && owner_->owning();
 }

@@ -25,7 +25,6 @@ class XSelection {
   void set_files(const std::vector<std::string>& paths);
   /// Withdraws it; never what another program offers. Takes at most about a second.
   void stop();
-  bool is_owner() const;
 
   /// Reads what another program offers, a text/uri-list for files. Empty without an answer
   /// within a second, and when this service is the owner: a viewer's text is not for others.

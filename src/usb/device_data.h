@@ -29,7 +29,5 @@ struct DeviceData {
   uint8_t reason() const;
 };
 
-constexpr uint8_t kDetachedByUser = 1;  // a reason
-
 /// Writes the description of a device into the log.
 void LogDevice(const std::string& hardware_id, std::span<const std::byte> description);
