@@ -1,6 +1,7 @@
 #include "base/logger.h"
 #include "base/registry.h"
 #include "capture/screen_mgr.h"
+#include "media/media_factory.h"
 #include "session/environment_mgr.h"
 
 namespace {
@@ -9,7 +10,6 @@ constexpr char kTag[] = "Environ";
 constexpr char kSyncMark[] = "sync";  // a command that another session has forwarded
 constexpr uint32_t kHotswapAnswer = 0x83000000;
 constexpr uint32_t kMicrophoneOn = 2;
-constexpr uint32_t kVaapiEncoder = 4;
 constexpr uint32_t kHighestPlainProfile = 2;
 constexpr uint32_t kHighestProfile = 4;
 
@@ -131,7 +131,7 @@ void CEnvironmentMgr::SetEncoderProfile(const CommandMsg& command) {
   LogDebug(LOG_OBJ, "[{}] CLIENT_REQ_TYPE_SET_ENCODER_PROFILE = {}", kTag, profile);
   if (!env_->multi_video_type_ || profile > kHighestProfile) return;
   const bool plain = profile <= kHighestPlainProfile;
-  if (!plain && media_ && media_->status().encoder_type == kVaapiEncoder) {
+  if (!plain && media_ && media_->status().encoder_type == ENCODER_VIDEO_VAAPI) {
     LogDebug(LOG_OBJ, "[{}] VAAPI doesn't support YUV444 and higher profile settings", kTag);
     return PostStatus();
   }

@@ -5,22 +5,19 @@
 #include "base/paths.h"
 #include "base/registry.h"
 #include "base/text.h"
+#include "media/media_factory.h"
 
 namespace {
 
 constexpr char kTag[] = "QMSInfo";
-constexpr int kWaylandCaptor = 3;
-
-enum Encoder { kSoftware = 2, kSoftwareFullColour = 3, kVaapi = 4, kNvenc = 5 };
 
 std::string EncoderName(const CEnvData& env, int encoder) {
   switch (encoder) {
-    case kSoftware:
-    case kSoftwareFullColour:
+    case ENCODER_VIDEO_X264:
       return env.multi_video_type_ && env.pp_config_ & 1 ? "Software-2" : "Software";
-    case kNvenc:
+    case ENCODER_VIDEO_NVENC:
       return "NVENC";
-    case kVaapi:
+    case ENCODER_VIDEO_VAAPI:
       break;
     default:
       return "--";
@@ -40,7 +37,7 @@ std::string QmsInfoJson(const CEnvData& env, const MediaStatus& media) {
                {"CanEnableBlankScreen", 1},
                {"Fps", env.GetVideoCfg(0).fps},
                {"ShowCursor", media.show_cursor},
-               {"captor", media.captor_type == kWaylandCaptor ? "Wayland" : "X11"},
+               {"captor", media.captor_type == CAPTOR_VIDEO_WAYLAND ? "Wayland" : "X11"},
                {"encoderProfile", env.encoder_profile_.load()},
                {"hwAcceleration", EncoderName(env, media.encoder_type)},
                {"qmsOl", media.fps_class}};

@@ -8,9 +8,9 @@
 /// The state of a session's media chain, as its viewer is told.
 struct MediaStatus {
   bool show_cursor = false;
-  int captor_type = 0;
-  int encoder_type = 0;
-  int fps_class = 3;  // 3: there is no captor
+  int captor_type = 0;   // a CaptorKind
+  int encoder_type = 0;  // an EncoderKind, 0 without a picture
+  int fps_class = 3;     // 3: there is no captor
 };
 
 /// Sends the item "QMS.DAT": the host settings and the media state that the viewer shows.

@@ -15,7 +15,7 @@ TEST(QmsInfo, TellsWhatTheViewerShows) {
   Registry::Instance().SetPath(directory.path() + "/global.conf");
   Registry::Instance().WriteInt("BlankScreen", 1);
   CEnvData env;
-  EXPECT_EQ(QmsInfoJson(env, {.show_cursor = true, .captor_type = 3, .encoder_type = 2}),
+  EXPECT_EQ(QmsInfoJson(env, {.show_cursor = true, .captor_type = 3, .encoder_type = 3}),
             R"({"BlankScreen":1,"CanEnableBlankScreen":1,"Fps":30,"LockInput":0,)"
             R"("ShowCursor":true,"captor":"Wayland","encoderProfile":0,)"
             R"("hwAcceleration":"Software","qmsOl":3})");
