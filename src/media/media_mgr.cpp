@@ -207,9 +207,7 @@ std::optional<CMediaMgr::VideoChain> CMediaMgr::CreateVideoChain(uint32_t index)
   if (!captor) return {};
   captor->Bind(env_data_, index, show_cursor_);
   captor->Connect("Exit", this);
-  if (parent_)
-    for (const char* signal : {"change_res", "restore_resolution", "monitor_switch"})
-      captor->Connect(signal, parent_);
+  if (parent_) captor->Connect("monitor_switch", parent_);
   if (captor->Init() != 0) {
     LogError(LOG_OBJ, "[Video] Failed to init video captor {}", index);
     return {};

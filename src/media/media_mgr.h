@@ -23,9 +23,9 @@ class CTransportSink;
 ///   ...
 ///   media->Stop();                // always, before it is released
 ///
-/// The parent gets, as events: type 0 once when the media has failed or the transport is gone
-/// and the session must end; and what a viewer asks for with its picture tokens, linked as
-/// "change_res", "restore_resolution" and "monitor_switch" (queued). It must outlive Stop.
+/// The parent gets, as events: E_EXIT once when the media has failed or the transport is gone
+/// and the session must end; and E_SWITCH_MONITOR (queued) when the viewer asks for another
+/// monitor. It must outlive Stop.
 ///
 /// Events it takes: E_SWITCH_MONITOR (after the choice of monitors has changed; may take a
 /// second), E_VIDEO_CURSOR_BLENDING (flag), E_VIDEO_BITRATE, E_TRANSPORT_CONFIG and
