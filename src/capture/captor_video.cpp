@@ -111,9 +111,8 @@ int CaptorVideo::Start() {
   video_config_ = {};
   video_config_.SrcWidth = video_config_.DstWidth = static_cast<uint32_t>(cfg.box.width);
   video_config_.SrcHeight = video_config_.DstHeight = static_cast<uint32_t>(cfg.box.height);
-  video_config_.SrcBpp = static_cast<uint32_t>(env_data_->screen_.bits_per_pixel);
   video_config_.ScaleRatio = 1.0f;
-  video_config_.BitrateRequest = bitrate_applied_ = bitrate_request_;
+  bitrate_applied_ = bitrate_request_;
   env_data_->ReturnPlaces(display_index_);
   video_stream_ = env_data_->video_stream_;
   return video_stream_ ? 0 : 1;
@@ -169,14 +168,11 @@ void CaptorVideo::ResolutionChange(int width, int height) {
   VideoConfig& config = video_config_;
   config.CurWidth = config.SrcWidth = static_cast<uint32_t>(width);
   config.CurHeight = config.SrcHeight = static_cast<uint32_t>(height);
-  env_data_->SetCurDim(PackSize(width, height), display_index_);
+  env_data_->SetCurDim({width, height}, display_index_);
   if (LimitResolution(config.SrcWidth, config.SrcHeight)) {
     LogInfo(LOG_QMF, "[{}] [{}, {}] Resolution {}x{} is limited by {}x{}, scale down to {}x{}",
             kTag, session_index(), display_index_, width, height, kMaxSide, kMaxShortSide,
             config.DstWidth, config.DstHeight);
-    env_data_->SetCurScaleDim(
-        PackSize(static_cast<int>(config.DstWidth), static_cast<int>(config.DstHeight)),
-        display_index_);
   }
   ScaleDestination();
 
@@ -327,8 +323,7 @@ void CaptorVideo::ApplyToken(CEnvData& session, uint32_t display, uint32_t token
     SendSignal("monitor_switch", &event, true);
   }
   const uint64_t bitrate = bitrate_request_;
-  const bool bitrate_changed = bitrate != bitrate_applied_;
-  if (bitrate_changed) video_config_.BitrateRequest = bitrate_applied_ = bitrate;
+  const bool bitrate_changed = std::exchange(bitrate_applied_, bitrate) != bitrate;
   if ((token & 0xFFFFFFF0) == kTokenScale) ApplyScaleToken(session, token, display);
 
   if (token == kTokenPlain) {

@@ -180,11 +180,11 @@ class CaptorTest : public testing::Test {
     ASSERT_TRUE(screen->IsReady());
     ScreenMgr::SetInstance(screen);
     screen->Start();
-    env_ = std::make_shared<CEnvData>(Xcb::ProbeScreen());
+    env_ = std::make_shared<CEnvData>();
     auto [host, viewer] = MemoryLink::Make();
     viewer_ = viewer;
     env_->video_stream_ = std::make_shared<socket_stream_virtual>(TLV_VIDEO1, host, true);
-    env_->current_size_ = env_->initial_size_ = {1024, 768};  // the viewer's, unlike the screen's
+    env_->current_size_ = {1024, 768};  // the viewer's, unlike the screen's
   }
 
   template <typename Captor = CaptorVideoX11>

@@ -48,19 +48,14 @@ enum VideoCsp : int32_t { VIDEO_CSP_I420 = 2, VIDEO_CSP_I444 = 12 };  // libx264
 /// converts a frame: then filter and planes always fit the frame.
 struct VideoConfig {
   uint32_t SrcWidth = 0, SrcHeight = 0;
-  uint32_t SrcBpp = 0;
   uint32_t DstWidth = 0, DstHeight = 0;  // even
-  int32_t DstOffsetX = 0, DstOffsetY = 0;
   uint32_t CurWidth = 0, CurHeight = 0;
-  uint32_t CurBufWidth = 0;
   float ScaleRatio = 0;  // source / destination; 1.0: no scaling, an odd edge is cut off
   uint32_t CfgAction = 0;
-  const void* SrcBuffer = nullptr;
   int32_t QpMin = 0, QpMax = 0;
   float RfConstant = 0;
   int32_t AvgBitrate = 0, MaxBitrate = 0;  // kbit/s
   int32_t Csp = 0;
-  uint64_t BitrateRequest = 0;
 };
 
 /// The record that an event points to.

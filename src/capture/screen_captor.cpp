@@ -152,14 +152,13 @@ void ScreenCaptor::TakeMonitor(const MonitorView& monitor) {
 void ScreenCaptor::PublishConfig() {
   const int width = static_cast<int>(monitor_.width);
   const int height = static_cast<int>(monitor_.height);
-  env_data_->SetCurDim(PackSize(width, height), display_index_);
+  env_data_->SetCurDim({width, height}, display_index_);
   const VideoSize box = env_data_->GetVideoCfg(display_index_).box;
   MonitorBorderInfo border;
   FitSizeKeepAspect(width, height, box.width, box.height, &border.scaled_width,
                     &border.scaled_height);
   CenterOffset(border.scaled_width, border.scaled_height, box.width, box.height, &border.border_x,
                &border.border_y);
-  env_data_->SetCurScaleDim(PackSize(border.scaled_width, border.scaled_height), display_index_);
 
   ResolutionChange(width, height);
   border.scale_x = border.scale_y = video_config_.ScaleRatio;

@@ -5,6 +5,7 @@
 #include "base/json.h"
 #include "base/logger.h"
 #include "capture/screen_mgr.h"
+#include "envdata/env_data.h"
 #include "screencast/portal_manager.h"
 
 namespace {

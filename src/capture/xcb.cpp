@@ -161,12 +161,6 @@ uint32_t Xcb::get_root_red_mask() const {
   return 0;
 }
 
-ScreenFormat Xcb::ProbeScreen() {
-  Xcb xcb;
-  if (!xcb.connect()) return {};
-  return {.bits_per_pixel = xcb.get_root_bits_per_pixel(), .depth = xcb.get_root_depth()};
-}
-
 bool Xcb::QueryExtension(xcb_extension_t* extension, XExtension* info) {
   auto x = Use();
   const auto* data = x ? xcb_get_extension_data(x->raw, extension) : nullptr;

@@ -18,7 +18,6 @@
 
 #include "base/owned.h"
 #include "capture/monitor_info.h"
-#include "envdata/env_data.h"
 
 /// A reply or event from the X server.
 template <typename T>
@@ -78,8 +77,6 @@ class Xcb {
   uint8_t get_root_bits_per_pixel() const;
   /// The red bits of the root window's pixels.
   uint32_t get_root_red_mask() const;
-  /// Connects to DISPLAY for a moment; zeros when it can't be reached.
-  static ScreenFormat ProbeScreen();
 
   // False when the server lacks the extension. `info` may be null.
   bool query_shm_version(XExtension* info = nullptr);

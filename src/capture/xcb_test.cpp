@@ -42,7 +42,7 @@ TEST(Xcb, EverythingIsEmptyWithoutAServer) {
   EXPECT_FALSE(xcb.fake_key(50, XCB_KEY_PRESS));
   EXPECT_FALSE(xcb.get_cursor_image());
   EXPECT_TRUE(xcb.update_outputs().empty());
-  EXPECT_EQ(Xcb::ProbeScreen().depth, 0);
+  EXPECT_EQ(xcb.get_root_depth(), 0);
 }
 
 TEST(Xcb, BelievesNoSizeThatTheServerOnlyTells) {

@@ -22,16 +22,12 @@ bool ReadFps(const char* key, uint16_t* fps) {
 
 }  // namespace
 
-CEnvData::CEnvData(ScreenFormat screen) : screen_(screen) {
-  video_cfgs_.push_back({.box = {1024, 768}, .initial = {1024, 768}, .fps = kFallbackFps});
-  if (screen.depth > 0)
-    LogInfo(LOG_OBJ, "[{}] Screen bpp = {}, depth = {}", kTag, screen.bits_per_pixel, screen.depth);
+CEnvData::CEnvData() {
+  video_cfgs_.push_back({.box = {1024, 768}, .fps = kFallbackFps});
   ReadSettings();
   UseSharpFps(0);
   LogInfo(LOG_OBJ, "[{}] Init FPS: {}", kTag, GetVideoCfg(0).fps);
 }
-
-CEnvData::~CEnvData() = default;
 
 void CEnvData::ReadSettings() {
   sharp_fps_configured_ = ReadFps("SharpFPS", &sharp_fps_);
@@ -42,62 +38,41 @@ void CEnvData::ReadSettings() {
   auto& registry = Registry::Instance();
   if (registry.HasKey("NoAudioToClient"))
     no_audio_to_client_ = registry.ReadInt("NoAudioToClient", 1) == 1;
-  if (registry.HasKey("EnableClipboard")) has_clipboard_ = registry.ReadInt("EnableClipboard") == 1;
 }
 
 void CEnvData::DumpFeatures() {
   {
     std::lock_guard lock(video_mutex_);
-    for (VideoCfg& cfg : video_cfgs_) {
-      cfg.box = current_size_;
-      cfg.initial = initial_size_;
-    }
+    for (VideoCfg& cfg : video_cfgs_) cfg.box = current_size_;
   }
-  if (restricted_client_) force_software_ = true;
-
-  auto enable = [this](uint32_t bits, bool& flag, const char* name) {
-    if ((features_ & bits) != bits) return;
-    flag = true;
-    LogInfo(LOG_OBJ, "[{}] {} enable [*]", kTag, name);
+  const auto enabled = [this](uint32_t bits, const char* name) {
+    const bool on = (features_ & bits) == bits;
+    if (on) LogInfo(LOG_OBJ, "[{}] {} enable [*]", kTag, name);
+    return on;
   };
-  enable(FEATURE_FLOW_CONTROL, flow_control_, "flow control");
-  enable(FEATURE_CLIENT_AV_SYNC, client_av_sync_, "client AV sync");
-  enable(FEATURE_CLIENT_UNICODE_KEY, client_unicode_key_, "client unicode key");
-  enable(FEATURE_WAN_TRANSPORT, wan_transport_, "wan transport");
-  enable(FEATURE_COMMAND_CHANNEL, command_channel_, "command channel");
-  enable(FEATURE_DATA_CHANNEL, data_channel_, "data channel");
-  enable(FEATURE_DATA_CHANNEL_ACK, data_channel_ack_, "data channel ack");
-  has_clipboard_ = false;
-  enable(FEATURE_CLIPBOARD | FEATURE_DATA_CHANNEL, has_clipboard_, "clipboard");
+  flow_control_ = enabled(FEATURE_FLOW_CONTROL, "flow control");
+  client_av_sync_ = enabled(FEATURE_CLIENT_AV_SYNC, "client AV sync");
+  client_unicode_key_ = enabled(FEATURE_CLIENT_UNICODE_KEY, "client unicode key");
+  enabled(FEATURE_WAN_TRANSPORT, "wan transport");
+  command_channel_ = enabled(FEATURE_COMMAND_CHANNEL, "command channel");
+  data_channel_ = enabled(FEATURE_DATA_CHANNEL, "data channel");
+  data_channel_ack_ = enabled(FEATURE_DATA_CHANNEL_ACK, "data channel ack");
+  has_clipboard_ = enabled(FEATURE_CLIPBOARD | FEATURE_DATA_CHANNEL, "clipboard");
   if (has_clipboard_) clipboard_sync_ = true;
 
-  const bool plugin = (features_ & FEATURE_PLUGIN) != 0 || (features2_ & 0x2) != 0;
+  const bool plugin = (features_ & FEATURE_PLUGIN) != 0;
   const uint32_t plugin_id = features_ >> 24;
-  if (plugin && (plugin_id == 0x07 || plugin_id == 0x09)) {
-    square_1024_ = true;
-    UpdateVideoCfg(0, [](VideoCfg& cfg) { cfg.box = {1024, 1024}; });
-  }
-  if (plugin && plugin_id == 0x0B) {
-    camera_flag_ = true;
-    LogInfo(LOG_OBJ, "[{}] camera_flag_ = true;", kTag);
-  }
-  enable(FEATURE_OVERLAPPING_ACK, overlapping_ack_, "overlapping ack");
-  enable(FEATURE_SMALL_SCREEN, small_screen_, "Small screen");
-  if (features_ & FEATURE_FORCE_SOFTWARE) {
-    force_software_ = true;
+  square_1024_ = plugin && (plugin_id == 0x07 || plugin_id == 0x09);
+  if (square_1024_) UpdateVideoCfg(0, [](VideoCfg& cfg) { cfg.box = {1024, 1024}; });
+  if (plugin && plugin_id == 0x0B) LogInfo(LOG_OBJ, "[{}] camera_flag_ = true;", kTag);
+  overlapping_ack_ = enabled(FEATURE_OVERLAPPING_ACK, "overlapping ack");
+  small_screen_ = enabled(FEATURE_SMALL_SCREEN, "Small screen");
+  if (features_ & FEATURE_FORCE_SOFTWARE)
     LogInfo(LOG_OBJ, "[{}] force use software captor and encoder [*]", kTag);
-  }
-  if (plugin) {
-    plugin_running_ = true;
-    LogInfo(LOG_OBJ, "[{}] plugin (0x{:08x}) is running", kTag, features_ & 0xFF000000);
-  }
-  // Told by the id alone: such a viewer may leave out the plugin bit.
-  plugin_family_ = plugin_id == 0x07 || plugin_id == 0x08 || plugin_id == 0x09 || plugin_id == 0x0C;
-  enable(FEATURE_FILE_TRANSFER, file_transfer_, "file transfer");
-  enable(FEATURE_FILE_TRANSFER_2, file_transfer_2_, "file transfer2");
-  bool remote_print = false;
-  enable(FEATURE_REMOTE_PRINT, remote_print, "remote print");
-  if (remote_print) remote_print_ = true;
+  if (plugin) LogInfo(LOG_OBJ, "[{}] plugin (0x{:08x}) is running", kTag, features_ & 0xFF000000);
+  enabled(FEATURE_FILE_TRANSFER, "file transfer");
+  file_transfer_2_ = enabled(FEATURE_FILE_TRANSFER_2, "file transfer2");
+  enabled(FEATURE_REMOTE_PRINT, "remote print");
 }
 
 size_t CEnvData::VideoCount() const {
@@ -114,8 +89,7 @@ void CEnvData::SetVideoMonitors(const std::vector<VideoSize>& monitors) {
   std::lock_guard lock(video_mutex_);
   for (size_t i = video_cfgs_.size(); i < monitors.size(); ++i) {
     VideoCfg cfg = video_cfgs_.empty() ? VideoCfg{.fps = sharp_fps_} : video_cfgs_.front();
-    cfg.box = cfg.initial = monitors[i];
-    cfg.cur_dim = cfg.scaled_dim = PackSize(monitors[i].width, monitors[i].height);
+    cfg.box = monitors[i];
     cfg.packets = 0;
     cfg.owed = 0;
     video_cfgs_.push_back(cfg);
@@ -178,37 +152,18 @@ void CEnvData::SetFps(uint16_t sharp, uint16_t smooth, size_t index) {
   video_cfgs_[index].fps = smooth_mode_ ? smooth_fps_ : sharp_fps_;
 }
 
-void CEnvData::SetCurDim(uint32_t dimension, size_t index) {
-  const bool known = UpdateVideoCfg(index, [&](VideoCfg& cfg) {
-    cfg.cur_dim = dimension;
-    if (dimension_mirror_)
-      cfg.box =
-          cfg.initial = {static_cast<int>(dimension >> 16), static_cast<int>(dimension & 0xFFFF)};
-  });
-  if (!known)
+void CEnvData::SetCurDim(VideoSize size, size_t index) {
+  if (!UpdateVideoCfg(index, [&](VideoCfg& cfg) { cfg.box = size; }))
     LogError(LOG_OBJ, "[{}] SetCurDim({}) out of range! video_cfgs_.size() = {}", kTag, index,
              VideoCount());
 }
 
-void CEnvData::SetCurScaleDim(uint32_t dimension, size_t index) {
-  if (!UpdateVideoCfg(index, [&](VideoCfg& cfg) { cfg.scaled_dim = dimension; }))
-    LogError(LOG_OBJ, "[{}] SetCurScaleDim({}) out of range! video_cfgs_.size() = {}", kTag, index,
-             VideoCount());
-}
-
-std::shared_ptr<Clipboard> CEnvData::GetClipboard(
-    const std::function<std::shared_ptr<Clipboard>()>& make) {
-  std::lock_guard lock(extras_mutex_);
-  if (!clipboard_ && make) clipboard_ = make();
-  return clipboard_;
-}
-
 std::string CEnvData::gpu_name() const {
-  std::lock_guard lock(extras_mutex_);
+  std::lock_guard lock(gpu_mutex_);
   return gpu_name_;
 }
 
 void CEnvData::set_gpu_name(std::string name) {
-  std::lock_guard lock(extras_mutex_);
+  std::lock_guard lock(gpu_mutex_);
   gpu_name_ = std::move(name);
 }

@@ -3,14 +3,12 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <utility>
 #include <vector>
 
-class Clipboard;
 class Session;
 class socket_stream_virtual;
 
@@ -33,27 +31,14 @@ enum FeatureOptions : uint32_t {
   FEATURE_REMOTE_PRINT = 0x400000,
 };
 
-/// How the X server lays out a pixel; zeros when there is no server.
-struct ScreenFormat {
-  int bits_per_pixel = 0;
-  int depth = 0;
-};
-
 struct VideoSize {
   int width = 0;
   int height = 0;
 };
 
-constexpr uint32_t PackSize(int width, int height) {
-  return static_cast<uint32_t>(width) << 16 | (static_cast<uint32_t>(height) & 0xFFFF);
-}
-
 /// One video stream of the session.
 struct VideoCfg {
-  uint32_t cur_dim = 0;     // size of the captured monitor, PackSize
-  uint32_t scaled_dim = 0;  // size after scaling, PackSize
-  VideoSize box;            // what the viewer gives this stream
-  VideoSize initial;
+  VideoSize box;  // the viewer's size until the captor tells that of its monitor
   uint16_t fps = 0;
   uint64_t packets = 0;  // encoded pictures handed to the transport
   int32_t owed = 0;      // pictures that it took a place for and has not sent yet
@@ -67,10 +52,8 @@ struct VideoCfg {
 /// captors and encoders use them; an index that no longer exists is harmless.
 class CEnvData {
  public:
-  /// Reads the settings file. `screen` comes from the X server (Xcb::ProbeScreen), and
-  /// stays empty for a session without a picture.
-  explicit CEnvData(ScreenFormat screen = {});
-  ~CEnvData();
+  /// Reads the settings file.
+  CEnvData();
   CEnvData(const CEnvData&) = delete;
   CEnvData& operator=(const CEnvData&) = delete;
 
@@ -108,12 +91,8 @@ class CEnvData {
   void UseSmoothFps(size_t index);
   /// The viewer's frame rates; those in the settings file win.
   void SetFps(uint16_t sharp, uint16_t smooth, size_t index);
-  /// Both take a PackSize value.
-  void SetCurDim(uint32_t dimension, size_t index);
-  void SetCurScaleDim(uint32_t dimension, size_t index);
-
-  /// The session's clipboard bridge, made by `make` when there is none yet. May be null.
-  std::shared_ptr<Clipboard> GetClipboard(const std::function<std::shared_ptr<Clipboard>()>& make);
+  /// The monitor that the stream shows has this size now.
+  void SetCurDim(VideoSize size, size_t index);
 
   std::string gpu_name() const;
   void set_gpu_name(std::string name);
@@ -125,22 +104,15 @@ class CEnvData {
 
   // From admission.
   uint32_t features_ = 0;
-  uint32_t features2_ = 0;  // bit 1 counts as FEATURE_PLUGIN
   VideoSize current_size_;
-  VideoSize initial_size_;
-  int connection_type_ = 0;
-  int request_type_ = 0;
   uint16_t client_platform_ = 0;
-  bool restricted_client_ = false;  // client types 4 and 7: software encoding only
   bool use_server_resolution_ = false;
   bool exact_mode_ = false;
-  bool ready_ = false;
   bool file64_ = false;
   bool multi_video_stream_ = false;
   bool multi_video_type_ = false;
   uint32_t pp_config_ = 0;                     // bit 0: the viewer accepts hardware-encoded video
   std::atomic<uint32_t> encoder_profile_ = 0;  // 0 to 4; 3 is 4:4:4
-  bool remote_usb_ = false;
 
   // The session's record, and the number by which log lines and messages name the session.
   std::shared_ptr<Session> session_;
@@ -151,33 +123,23 @@ class CEnvData {
   std::shared_ptr<socket_stream_virtual> video_stream_;
   std::shared_ptr<socket_stream_virtual> audio_stream_;
   std::shared_ptr<socket_stream_virtual> cmd_s2c_stream_;
-  std::shared_ptr<socket_stream_virtual> cmd_c2s_stream_;
   std::shared_ptr<socket_stream_virtual> data_s2c_stream_;
   std::shared_ptr<socket_stream_virtual> data_c2s_stream_;
   std::shared_ptr<socket_stream_virtual> mic_stream_;
-
-  const ScreenFormat screen_;
 
   // From DumpFeatures.
   bool flow_control_ = false;
   bool client_av_sync_ = false;
   bool client_unicode_key_ = false;
-  bool wan_transport_ = false;
   bool command_channel_ = false;
   bool data_channel_ = false;
   bool data_channel_ack_ = false;
   bool overlapping_ack_ = false;
   bool small_screen_ = false;
-  bool force_software_ = false;
-  bool plugin_running_ = false;
   bool square_1024_ = false;
-  bool camera_flag_ = false;
-  bool plugin_family_ = false;
-  bool file_transfer_ = false;
   bool file_transfer_2_ = false;  // item files lack the 8 zero bytes after their header
   bool has_clipboard_ = false;
 
-  bool dimension_mirror_ = true;  // the video box follows the monitor's size
   bool no_audio_to_client_ = true;
 
   // Permissions and states that change while the session runs.
@@ -185,8 +147,6 @@ class CEnvData {
   std::atomic<uint32_t> active_display_ = 0;  // whose window the viewer works in, 0: not told
   std::atomic<bool> clipboard_sync_ = false;
   std::atomic<bool> remote_control_ = true;
-  std::atomic<bool> remote_print_ = false;
-  std::atomic<bool> remote_mic_ = false;
   std::atomic<bool> file_transfer_allowed_ = false;
   std::atomic<bool> clipboard_upstream_allowed_ = false;
   std::atomic<bool> clipboard_downstream_allowed_ = false;
@@ -204,7 +164,6 @@ class CEnvData {
   bool sharp_fps_configured_ = false;  // fixed after construction
   bool smooth_fps_configured_ = false;
 
-  mutable std::mutex extras_mutex_;  // guards clipboard_ and gpu_name_
-  std::shared_ptr<Clipboard> clipboard_;
+  mutable std::mutex gpu_mutex_;  // guards gpu_name_
   std::string gpu_name_;
 };

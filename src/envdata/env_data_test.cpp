@@ -36,14 +36,12 @@ TEST_F(EnvDataTest, ConfiguredFrameRateWinsOverTheViewers) {
 TEST_F(EnvDataTest, FeatureWordSetsFlags) {
   struct Case {
     uint32_t features;
-    bool data, clipboard, square, camera, family;
+    bool data, clipboard, square;
   };
-  for (const Case& c : {Case{0x30, true, false, false, false, false},
-                        Case{0x200, false, false, false, false, false},
-                        Case{0x220, true, true, false, false, false},
-                        Case{0x0B000040, false, false, false, true, false},
-                        Case{0x07000000, false, false, false, false, true},
-                        Case{0x07000040, false, false, true, false, true}}) {
+  for (const Case& c :
+       {Case{0x30, true, false, false}, Case{0x200, false, false, false},
+        Case{0x220, true, true, false}, Case{0x0B000040, false, false, false},
+        Case{0x07000000, false, false, false}, Case{0x07000040, false, false, true}}) {
     CEnvData data;
     data.features_ = c.features;
     data.current_size_ = {1920, 1080};
@@ -52,8 +50,6 @@ TEST_F(EnvDataTest, FeatureWordSetsFlags) {
     EXPECT_EQ(data.data_channel_, c.data);
     EXPECT_EQ(data.has_clipboard_, c.clipboard);
     EXPECT_EQ(data.clipboard_sync_, c.clipboard);
-    EXPECT_EQ(data.camera_flag_, c.camera);
-    EXPECT_EQ(data.plugin_family_, c.family);
     EXPECT_EQ(data.GetVideoCfg(0).box.width, c.square ? 1024 : 1920);
   }
 }
@@ -64,7 +60,7 @@ TEST_F(EnvDataTest, MonitorsComeAndGoWhileTheyAreRead) {
   std::thread captor([&] {
     while (!stop) {
       data.UpdateVideoCfg(1, [](VideoCfg& cfg) { ++cfg.packets; });
-      data.SetCurScaleDim(PackSize(800, 600), 1);
+      data.SetCurDim({800, 600}, 1);
       data.GetVideoCfg(1);
     }
   });
@@ -75,10 +71,10 @@ TEST_F(EnvDataTest, MonitorsComeAndGoWhileTheyAreRead) {
   stop = true;
   captor.join();
   data.SetVideoMonitors({{1920, 1080}, {1280, 1024}});
-  EXPECT_EQ(data.GetVideoCfg(1).cur_dim, PackSize(1280, 1024));
+  EXPECT_EQ(data.GetVideoCfg(1).box.width, 1280);
   EXPECT_EQ(data.GetVideoCfg(1).packets, 0u);
-  data.SetCurDim(PackSize(640, 480), 7);
-  EXPECT_EQ(data.GetVideoCfg(7).cur_dim, 0u);
+  data.SetCurDim({640, 480}, 7);
+  EXPECT_EQ(data.GetVideoCfg(7).box.width, 0);
 }
 
 }  // namespace

@@ -183,7 +183,7 @@ struct X11Session {
   ~X11Session() { media->Stop(); }
 
   std::shared_ptr<InstantViewer> viewer = std::make_shared<InstantViewer>();
-  std::shared_ptr<CEnvData> env = std::make_shared<CEnvData>(Xcb::ProbeScreen());
+  std::shared_ptr<CEnvData> env = std::make_shared<CEnvData>();
   std::shared_ptr<CMediaMgr> media = std::make_shared<CMediaMgr>(nullptr, env);
 };
 
@@ -208,7 +208,7 @@ struct WaylandSession {
     captor->Stop();
   }
 
-  std::shared_ptr<CEnvData> env = std::make_shared<CEnvData>(Xcb::ProbeScreen());
+  std::shared_ptr<CEnvData> env = std::make_shared<CEnvData>();
   std::shared_ptr<CTransportSink> sink = std::make_shared<CTransportSink>(nullptr, env);
   std::shared_ptr<CaptorVideo> captor = MediaFactory::CreateVideoCaptor(CAPTOR_VIDEO_WAYLAND);
   std::shared_ptr<CEncoderVideo> encoder = MediaFactory::CreateVideoEncoder(ENCODER_VIDEO_X264);

@@ -77,7 +77,7 @@ class MediaMgrTest : public testing::Test {
     if (multi_window) {
       ASSERT_TRUE(screen->SetActiveMonitorWithId(kMultiWindowMonitorId));
     }
-    env_ = std::make_shared<CEnvData>(Xcb::ProbeScreen());
+    env_ = std::make_shared<CEnvData>();
     env_->encoder_profile_ = profile;
     env_->pp_config_ = accepts_hardware_;
     env_->overlapping_ack_ = overlapping_ack_;

@@ -9,14 +9,15 @@
 
 namespace {
 
-std::shared_ptr<Clipboard> GetClipboard(CEnvData& env) {
-  return env.GetClipboard([] { return std::make_shared<Clipboard>(); });
-}
-
 class ClipboardPart : public SessionClipboard {
  public:
-  explicit ClipboardPart(const SessionContext& context)
-      : items_(context.data->items()), clipboard_(GetClipboard(*context.env)) {}
+  explicit ClipboardPart(const SessionContext& context) : items_(context.data->items()) {}
+
+  /// The session's own. One without the part still pastes files.
+  static std::shared_ptr<Clipboard> Of(const SessionContext& context) {
+    const auto part = std::static_pointer_cast<ClipboardPart>(context.clipboard);
+    return part ? part->clipboard_ : std::make_shared<Clipboard>();
+  }
 
   void Stop() override {
     worker_.ForceStop(0);
@@ -41,7 +42,7 @@ class ClipboardPart : public SessionClipboard {
 
  private:
   const std::shared_ptr<ItemChannel> items_;
-  const std::shared_ptr<Clipboard> clipboard_;
+  const std::shared_ptr<Clipboard> clipboard_ = std::make_shared<Clipboard>();
   std::atomic<bool> waiting_ = false;
   BoostAsio worker_{"Clipboard", 1};  // reads the selection, whose owner may not answer
 };
@@ -50,7 +51,7 @@ DragDrop::Session LendToDragDrop(const SessionContext& context,
                                  const std::weak_ptr<PreSession>& channels) {
   auto session = std::make_shared<DragDropSession>();
   session->items = context.data->items();
-  session->clipboard = GetClipboard(*context.env);
+  session->clipboard = ClipboardPart::Of(context);
   session->move_pointer = [input = context.input](int16_t x, int16_t y, bool relative) {
     input->MouseMove(x, y, relative);
   };

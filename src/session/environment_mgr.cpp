@@ -56,8 +56,13 @@ bool CEnvironmentMgr::Start() {
 }
 
 SessionContext CEnvironmentMgr::Context() {
-  return {
-      .session = this, .pool = pool_, .env = env_, .input = input_, .data = data_, .files = files_};
+  return {.session = this,
+          .pool = pool_,
+          .env = env_,
+          .input = input_,
+          .data = data_,
+          .clipboard = clipboard_,
+          .files = files_};
 }
 
 namespace {
@@ -153,7 +158,7 @@ void CEnvironmentMgr::PrepareScreen() {
   const auto screen = ScreenMgr::Instance();
   if (!screen || !screen_) return;
   if (data_) screen->AddDataChannel(static_cast<int32_t>(handle()), data_->items());
-  if (!env_->square_1024_ && env_->dimension_mirror_ && !env_->use_server_resolution_) {
+  if (!env_->square_1024_ && !env_->use_server_resolution_) {
     const VideoSize size = env_->GetVideoCfg(0).box;
     if (OnGreeter()) {
       LogError(LOG_OBJ, "[{}] On greeter, ignore changing resolution to {}x{}!", kTag, size.width,

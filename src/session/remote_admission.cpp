@@ -72,27 +72,25 @@ VideoSize NegotiateSize(const RemoteRequest& request, bool shared, bool* keep) {
   return size;
 }
 
-std::shared_ptr<CEnvData> MakeEnvData(const StreamPtr& stream, const RemoteRequest& request,
+std::shared_ptr<CEnvData> MakeEnvData(const RemoteRequest& request,
                                       const std::shared_ptr<Session>& session, bool shared) {
-  auto env = std::make_shared<CEnvData>(Xcb::ProbeScreen());
+  if (Xcb screen; screen.connect()) {
+    LogInfo(LOG_OBJ, "[{}] Screen bpp = {}, depth = {}", "Environ",
+            screen.get_root_bits_per_pixel(), screen.get_root_depth());
+  }
+  auto env = std::make_shared<CEnvData>();
   const ViewerInfo& viewer = request.viewer;
   env->current_size_ = NegotiateSize(request, shared, &env->use_server_resolution_);
-  env->initial_size_ = env->current_size_;
   env->features_ = viewer.accepted_features;
-  env->connection_type_ = static_cast<int>(stream->connection_type());
-  env->request_type_ = request.type;
   env->client_platform_ = viewer.type;
-  env->restricted_client_ = viewer.type == 4 || viewer.type == 7;
   env->exact_mode_ = request.exact_mode;
   env->file64_ = viewer.file64;
   env->multi_video_stream_ = viewer.multi_video_stream;
   env->multi_video_type_ = viewer.multi_video_type;
   env->pp_config_ = viewer.pp_config;
   env->encoder_profile_ = viewer.encoder_profile;
-  env->remote_usb_ = viewer.remote_usb;
   env->session_ = session;
   env->session_index_ = session->handle();
-  env->ready_ = true;
   return env;
 }
 
@@ -185,7 +183,7 @@ int RemoteAdmission::Decide(const StreamPtr& stream, RemoteRequest& request, Rem
 
   if (auto manager = ScreenMgr::Instance()) manager->Start();
   ShareEncoderProfile(viewer.encoder_profile);
-  admitted->env = MakeEnvData(stream, request, session, screen->Shared());
+  admitted->env = MakeEnvData(request, session, screen->Shared());
   admitted->screen = std::move(screen);
   ack->width = static_cast<uint16_t>(admitted->env->current_size_.width);
   ack->height = static_cast<uint16_t>(admitted->env->current_size_.height);

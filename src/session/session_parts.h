@@ -137,6 +137,7 @@ struct SessionContext {
   std::shared_ptr<CEnvData> env;
   std::shared_ptr<SessionInput> input;
   std::shared_ptr<SessionDataChannel> data;
+  std::shared_ptr<SessionClipboard> clipboard;
   std::shared_ptr<SessionFiles> files;
 };
 

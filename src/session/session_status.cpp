@@ -22,12 +22,10 @@ void CEnvironmentMgr::SetRights(const SessionPermission& permission) {
 
   const bool print = permission.Test(PERMIT_PRINT);
   LogDebug(LOG_OBJ, "[{}] Enable remote print: {}", kTag, print);
-  env_->remote_print_ = print;
   if (printer_) printer_->SetRemotePrintEnabled(print);
 
   const bool microphone = permission.Test(PERMIT_MICROPHONE);
   LogDebug(LOG_OBJ, "[{}] Enable remote mic: {}", kTag, microphone);
-  env_->remote_mic_ = microphone;
   if (media_) media_->EnableRemoteMic(microphone);
 
   env_->clipboard_sync_ = permission.Test(PERMIT_CLIPBOARD);

@@ -21,10 +21,7 @@ int CSocketManager::Attach(const std::shared_ptr<CEnvData>& env,
   };
   env->control_stream_ = channel(TLV_CONTROL);
   env->video_stream_ = channel(TLV_VIDEO1);
-  if (env->command_channel_) {
-    env->cmd_s2c_stream_ = channel(TLV_CMD_S2C);
-    env->cmd_c2s_stream_ = channel(TLV_CMD_C2S);
-  }
+  if (env->command_channel_) env->cmd_s2c_stream_ = channel(TLV_CMD_S2C);
   if (env->data_channel_) {
     env->data_s2c_stream_ = channel(TLV_DATA_S2C);
     env->data_c2s_stream_ = channel(TLV_DATA_C2S);
