@@ -10,7 +10,6 @@ import subprocess
 import sys
 import tempfile
 import threading
-import time
 import unittest
 
 from host import Cloud, Host
@@ -245,7 +244,7 @@ class LauncherTest(unittest.TestCase):
         self.x("xdotool", "key", "--delay", "50", *keys)
 
     def copied_code(self):
-        """Pressed in the window, the share code goes to the clipboard."""
+        """Pressed in the window, the share code goes to the clipboard. Empty until it is shown."""
         self.press("Tab", "space")
         return self.x("xclip", "-o", "-selection", "clipboard")
 
@@ -264,10 +263,7 @@ class LauncherTest(unittest.TestCase):
     def test_a_viewer_helps_until_the_window_is_closed(self):
         launcher = self.launch()
         self.assertTrue(self.cloud.backend.wait_for("POST /service"))
-        log = self.folder / "files/log/qms.log"
-        self.assertTrue(wait_for(lambda: "Send to GUI: type = 17" in log.read_text(), 20))
-        time.sleep(0.5)  # until the window shows it
-        code = self.copied_code()
+        code = wait_for(self.copied_code, 30)
         self.assertEqual(code, "123456789")
         session = Viewer(self.cloud.relay, token=code).open()
         self.assertEqual(session.result, 0)
