@@ -262,7 +262,7 @@ class LocalSockets(ServiceTest):
         config = str(self.dir / "config")
         subprocess.run(["mount", "--bind", config, config], check=True)
         subprocess.run(["mount", "-o", "remount,ro,bind", config], check=True)
-        self.addCleanup(subprocess.run, ["umount", config], check=True)
+        self.addCleanup(subprocess.run, ["umount", "-l", config], check=True)  # maybe in use
         request(3)
         self.expect_log("the old one stays", 20)
         self.expect_log("Login request")
