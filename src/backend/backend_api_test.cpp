@@ -295,12 +295,11 @@ TEST(RelayInfoTest, TheViewerGetsItsShareOnly) {
   info.relay_key_qmc_ = "k";
   info.quic_server_host_ = "q";
   info.quic_server_port_ = 5;
-  OrderedJson document = {{"old", 1}};
-  EXPECT_EQ(BuildRelayInfoJson(document, info, true).dump(),
+  EXPECT_EQ(BuildRelayInfoJson(info, true).dump(),
             R"({"relay_info":{"fqdn":"f","ip_addr":"","type":"remote","relay_key_qmc":"k",)"
             R"("port":443},"quic_info":{"version":3,"server_host":"q","server_port":5}})");
   info.enforce_qmc_relay_url_ = "wss://u";
-  EXPECT_EQ(BuildRelayInfoJson(document, info, false).dump(),
+  EXPECT_EQ(BuildRelayInfoJson(info, false).dump(),
             R"({"relay_info":{"fqdn":"f","ip_addr":"","type":"remote","relay_key_qmc":"k",)"
             R"("port":443,"enforce_qmc_relay_url":"wss://u"}})");
 }

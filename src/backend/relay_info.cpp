@@ -1,6 +1,6 @@
 #include "backend/relay_info.h"
 
-OrderedJson& BuildRelayInfoJson(OrderedJson& document, const RelayInfo& info, bool allow_quic) {
+OrderedJson BuildRelayInfoJson(const RelayInfo& info, bool allow_quic) {
   OrderedJson relay = {{"fqdn", info.fqdn_},
                        {"ip_addr", info.ip_addr_},
                        {"type", info.category_},
@@ -8,7 +8,7 @@ OrderedJson& BuildRelayInfoJson(OrderedJson& document, const RelayInfo& info, bo
                        {"port", info.port_}};
   if (!info.enforce_qmc_relay_url_.empty())
     relay["enforce_qmc_relay_url"] = info.enforce_qmc_relay_url_;
-  document = {{"relay_info", std::move(relay)}};
+  OrderedJson document = {{"relay_info", std::move(relay)}};
   if (allow_quic && info.quic_version_ == kQuicVersion)
     document["quic_info"] = {{"version", kQuicVersion},
                              {"server_host", info.quic_server_host_},

@@ -36,4 +36,4 @@ struct RelayInfo {
 };
 
 /// What the viewer needs to reach the relay, for a message to it.
-OrderedJson& BuildRelayInfoJson(OrderedJson& document, const RelayInfo& info, bool allow_quic);
+OrderedJson BuildRelayInfoJson(const RelayInfo& info, bool allow_quic);

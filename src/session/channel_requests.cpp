@@ -3,7 +3,6 @@
 #include <atomic>
 #include <string_view>
 
-#include "backend/results.h"
 #include "base/json.h"
 #include "base/logger.h"
 #include "base/text.h"
@@ -37,7 +36,7 @@ class ChannelRequest {
     if (!CheckProof()) return AUTH_REFUSED;
     int result = AUTH_REFUSED;
     std::string answer = "{}";
-    if (ReadRequest() && FindRelay()) {
+    if (ReadRequest() && links_.FindRelay(kTag, relay_, viewer_uuid_)) {
       switch (served_) {
         case Served::Channel:
           return StartChannel();
@@ -88,22 +87,12 @@ class ChannelRequest {
     return served_ != Served::Unknown;
   }
 
-  bool FindRelay() {
-    // The text goes into a URL.
-    const int result = links_.GetRelayInfo(relay_, UriEscape(viewer_uuid_));
-    if (result == kBackendSuccess) return true;
-    LogError(LOG_QMF, "[{}] GetRelayInfo({}) failed with {}", kTag, relay_.category_, result);
-    return false;
-  }
-
   int StartChannel() {
     // The channel may keep the callback, and run it late. Only one of the two answers.
     auto answered = std::make_shared<std::atomic<bool>>(false);
-    const auto tell_viewer = [answered, stream = stream_, relay = relay_] {
+    const auto tell_viewer = [answered, stream = stream_](const OrderedJson& relay) {
       if (answered->exchange(true)) return false;
-      OrderedJson document;
-      return SendChannelAck(stream, ACK_CHANNEL, AUTH_OK,
-                            BuildRelayInfoJson(document, relay, true).dump()) > 0;
+      return SendChannelAck(stream, ACK_CHANNEL, AUTH_OK, relay.dump()) > 0;
     };
     if (links_.StartChannel(relay_, tell_viewer)) return AUTH_OK;
     if (!answered->exchange(true)) SendChannelAck(stream_, ACK_CHANNEL, AUTH_NOT_SERVED);
@@ -125,8 +114,7 @@ class ChannelRequest {
     add_proof("sharing_auth_hash", links_.SessionSecret(false));
     add_proof("rmm_sharing_auth_hash", links_.SessionSecret(true));
     const int result = start_component_(request.dump());
-    OrderedJson document;
-    if (result == 0) *answer = BuildRelayInfoJson(document, relay_, false).dump();
+    if (result == 0) *answer = BuildRelayInfoJson(relay_, false).dump();
     return result;
   }
 

@@ -3,9 +3,12 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include "backend/results.h"
 #include "base/identity.h"
+#include "base/logger.h"
 #include "base/quit_flag.h"
 #include "base/registry.h"
+#include "base/text.h"
 #include "desktop/launch.h"
 #include "pipe/pipe_messages.h"
 #include "relay/cloud_channel.h"
@@ -37,7 +40,21 @@ void ControllerLinks::ResetComponent() {
   backend_.env_.command_session_client_ = "";
 }
 
-bool ControllerLinks::StartChannel(const RelayInfo& info, std::function<bool()> on_setup) {
+bool ControllerLinks::FindRelay(const char* tag, RelayInfo& info, const std::string& viewer_uuid) {
+  // The text goes into a URL.
+  const int result = backend_.GetRelayInfo(info, UriEscape(viewer_uuid));
+  if (result == kBackendSuccess) return true;
+  LogError(LOG_QMF, "[{}] GetRelayInfo({}) failed with {}", tag, info.category_, result);
+  return false;
+}
+
+bool ControllerLinks::StartChannel(const RelayInfo& info,
+                                   std::function<bool(OrderedJson relay)> tell) {
+  return CreateChannel(
+      info, [info, tell = std::move(tell)] { return tell(BuildRelayInfoJson(info, true)); });
+}
+
+bool ControllerLinks::CreateChannel(const RelayInfo& info, std::function<bool()> on_setup) {
   return CloudChannel::Create(info, std::move(on_setup));
 }
 

@@ -40,10 +40,9 @@ class ControllerLinks {
   /// The further proof that the machine read from the settings, "ReqPassword".
   uint32_t RequiredPassword() const { return backend_.env_.req_password_; }
   int64_t TeamId() const { return static_cast<int64_t>(backend_.env_.team_id_); }
-  /// 20200: `info` names a relay for the viewer. Blocks.
-  int GetRelayInfo(RelayInfo& info, const std::string& viewer_uuid) {
-    return backend_.GetRelayInfo(info, viewer_uuid);
-  }
+  /// Asks the back end for a relay for the viewer. False, with a line in the log under `tag`, when
+  /// it gave none. Blocks.
+  bool FindRelay(const char* tag, RelayInfo& info, const std::string& viewer_uuid);
   /// The relay key that the viewer has bound its proof to, see auth_checksum.h. Empty when it
   /// proves nothing. Never log it.
   std::string ProvenKey(std::span<const uint8_t> proof, const std::string& secret,
@@ -63,8 +62,10 @@ class ControllerLinks {
   void ResetComponent();
   bool HasCommandSession() const { return !backend_.env_.command_session_client_.empty(); }
 
-  /// See CloudChannel::Create.
-  virtual bool StartChannel(const RelayInfo& info, std::function<bool()> on_setup);
+  /// Starts a channel at that relay. `tell` is to tell the viewer where it is; see
+  /// CloudChannel::Create for when.
+  bool StartChannel(const RelayInfo& info, std::function<bool(OrderedJson relay)> tell);
+  virtual bool CreateChannel(const RelayInfo& info, std::function<bool()> on_setup);
   /// Starts the chat window; it then connects to its pipe.
   virtual bool LaunchChat();
   /// Ends the process in good order; it is started again.

@@ -16,7 +16,7 @@ class TestLinks : public TestCloud, public ControllerLinks {
  public:
   TestLinks() : ControllerLinks(backend, relay) {}
 
-  bool StartChannel(const RelayInfo&, std::function<bool()> on_setup) override {
+  bool CreateChannel(const RelayInfo&, std::function<bool()> on_setup) override {
     setup = std::move(on_setup);
     return channel_starts && setup();
   }
