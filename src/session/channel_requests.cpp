@@ -32,8 +32,8 @@ class ChannelRequest {
                  const StreamPtr& stream, const ZEPA_MSG& request)
       : links_(links), start_component_(start_component), stream_(stream), request_(request) {}
 
-  int Serve() {
-    if (!CheckProof()) return AUTH_REFUSED;
+  void Serve() {
+    if (!CheckProof()) return;
     int result = AUTH_REFUSED;
     std::string answer = "{}";
     if (ReadRequest() && links_.FindRelay(kTag, relay_, viewer_uuid_)) {
@@ -48,7 +48,6 @@ class ChannelRequest {
       }
     }
     SendChannelAck(stream_, ACK_CHANNEL, result, answer);
-    return result;
   }
 
  private:
@@ -87,16 +86,15 @@ class ChannelRequest {
     return served_ != Served::Unknown;
   }
 
-  int StartChannel() {
+  void StartChannel() {
     // The channel may keep the callback, and run it late. Only one of the two answers.
     auto answered = std::make_shared<std::atomic<bool>>(false);
     const auto tell_viewer = [answered, stream = stream_](const OrderedJson& relay) {
       if (answered->exchange(true)) return false;
       return SendChannelAck(stream, ACK_CHANNEL, AUTH_OK, relay.dump()) > 0;
     };
-    if (links_.StartChannel(relay_, tell_viewer)) return AUTH_OK;
+    if (links_.StartChannel(relay_, tell_viewer)) return;
     if (!answered->exchange(true)) SendChannelAck(stream_, ACK_CHANNEL, AUTH_NOT_SERVED);
-    return AUTH_NOT_SERVED;
   }
 
   int StartComponent(std::string* answer) {
@@ -130,12 +128,9 @@ class ChannelRequest {
 
 }  // namespace
 
-int ServeChannelRequest(ControllerLinks& links, const ComponentStarter& start_component,
-                        const StreamPtr& stream, const ZEPA_MSG& request) {
+void ServeChannelRequest(ControllerLinks& links, const ComponentStarter& start_component,
+                         const StreamPtr& stream, const ZEPA_MSG& request) {
   LogDebug(LOG_QMF, "[{}] AuthCommand", kTag);
-  if (!stream) {
-    LogError(LOG_QMF, "[{}] AuthCommand(): no connection", kTag);
-    return AUTH_LIMIT;
-  }
-  return ChannelRequest(links, start_component, stream, request).Serve();
+  if (!stream) return LogError(LOG_QMF, "[{}] AuthCommand(): no connection", kTag);
+  ChannelRequest(links, start_component, stream, request).Serve();
 }

@@ -10,7 +10,7 @@ using ComponentStarter = std::function<int(const std::string& request)>;
 /// asks the back end for a relay of that kind, starts a cloud channel there (or a component
 /// through the agent) and tells the viewer where it is.
 ///
-/// Blocks for the back end and then for up to 15 s until the viewer uses the channel. Returns
-/// the result that the viewer was told. An unproven viewer gets no answer.
-int ServeChannelRequest(ControllerLinks& links, const ComponentStarter& start_component,
-                        const StreamPtr& stream, const ZEPA_MSG& request);
+/// Blocks for the back end and then for up to 15 s until the viewer uses the channel.
+/// An unproven viewer gets no answer.
+void ServeChannelRequest(ControllerLinks& links, const ComponentStarter& start_component,
+                         const StreamPtr& stream, const ZEPA_MSG& request);
