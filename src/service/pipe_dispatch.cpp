@@ -25,8 +25,9 @@ using namespace std::chrono_literals;
 constexpr char kTag[] = "Core";
 constexpr int kEnrolmentRefused = 2;  // see VerifyDeployCode
 
+/// Not when it has just answered and is about to end: what comes now would be lost.
 bool IsBusy(const std::future<void>& task) {
-  return task.valid() && task.wait_for(0s) != std::future_status::ready;
+  return task.valid() && task.wait_for(100ms) != std::future_status::ready;
 }
 
 /// The parts of a payload that are separated by zero bytes.
