@@ -30,13 +30,13 @@ bool IsAlphanumeric(char c) {
 
 std::string KnownRegionOf(const std::string& code) {
   std::string region = RegionOfCode(code);
-  if (region.empty()) region = "US";
+  if (region.empty()) region = kMainRegion;
   std::vector<RegionFqdn> regions;
-  if (region != "US" &&
+  if (region != kMainRegion &&
       CRegionInfo(LoadRegionTable(GetRegionTablePath())).QueryRegions(regions, region) == 0) {
     LogWarning(LOG_OBJ, "[{}] Deploy code region: {} doesn't exist in local region table", kTag,
                region);
-    region = "US";
+    region = kMainRegion;
   }
   LogInfo(LOG_OBJ, "[{}] region = {}", kTag, region);
   return region;
@@ -156,7 +156,7 @@ int VerifyDeployCode(std::string code, bool print, std::vector<std::string>& mes
   code = UpperCase(std::move(code));
   if (!strange.empty())
     return Fail(INVALID, "Deployment code contains non-alphanumeric characters:" + strange, print);
-  if (KnownRegionOf(code) != "US" && HasRmmCode()) {
+  if (KnownRegionOf(code) != kMainRegion && HasRmmCode()) {
     messages.push_back(
         "This streamer is registered to your RMM software and cannot accept an additional login. "
         "Please contact Quillmere support for details.");

@@ -22,7 +22,6 @@
 namespace {
 
 constexpr char kTag[] = "LookupRegion";
-constexpr char kMainRegion[] = "US";
 constexpr uint16_t kLookupPort = 443;
 constexpr size_t kDeployCodeLength = 12;  // what follows is the region
 // Two echoes, a download and the request that waits for them stay below the minute after which

@@ -10,6 +10,8 @@
 /// highest byte: newest allowed, oldest allowed, enforced (0: none), in use (0: none found).
 inline constexpr uint32_t kDefaultInfraGenStatus = 0x03020000;
 
+inline constexpr char kMainRegion[] = "US";
+
 bool IsValidInfraGenStatus(uint32_t status);
 /// True when the two differ in more than the generation in use.
 bool InfraGenStatusChanged(uint32_t a, uint32_t b);

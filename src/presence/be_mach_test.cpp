@@ -401,6 +401,11 @@ TEST_F(BackendMachTest, LogoutHasTheLastWord) {
   const int renewals = backend_.Count("POST /refresh_token");
   EXPECT_FALSE(backend_.WaitFor("POST /refresh_token", renewals + 1, 1s));
   EXPECT_EQ(mach_->env_.access_token_.Get(), "");
+
+  mach_->env_.user_offline_ = false;
+  mach_->Signal(PROSIG_SYS2BE_LOGIN);
+  EXPECT_TRUE(Present());
+  EXPECT_EQ(backend_.Count("DELETE /servers"), 1) << "the last request to leave ended it too";
 }
 
 TEST_F(BackendMachTest, LogsOutTheIdThatIsOnline) {

@@ -41,6 +41,7 @@ void QMSZorBEState::AwaitSessionsEnd() const {
   while (!SessionMgr::Instance().Empty() && !mach_.Stopping() &&
          std::chrono::steady_clock::now() < deadline)
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  mach_.CountStep();
 }
 
 void QMSZorBEState::LogIgnored(const MachSignal& signal) const {

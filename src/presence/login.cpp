@@ -223,10 +223,4 @@ int QMSZorBEStateLogout::OnEvent(int code) {
                    QMSZorBEMach::WAIT_LOGIN);
 }
 
-void QMSZorBEStateLogout::OnSignal(MachSignal* signal) {
-  if (signal->type == PROSIG_RELAY2BE_EXITED) {
-    env_.pending_signal_ = signal->type;
-  } else {
-    LogIgnored(*signal);
-  }
-}
+void QMSZorBEStateLogout::OnSignal(MachSignal* signal) { LogIgnored(*signal); }

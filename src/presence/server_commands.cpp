@@ -79,6 +79,10 @@ void WakeUp(QMSZorBEMach& mach, const Json& targets) {
 }
 
 void Redeploy(QMSZorBEMach& mach, const Json& order) {
+  if (mach.EnrolledAnew(mach.env_.team_code_)) {
+    LogWarning(LOG_QMF, "[{}] [COMMAND] {} skip by a newer enrolment", kTag, "redeploy");
+    return;
+  }
   if (int sessions = SessionMgr::Instance().CountActiveSessions(); sessions != 0) {
     LogWarning(LOG_QMF, "[{}] [COMMAND] {} skip by some sessions are in use, session count: {}",
                kTag, "redeploy", sessions);

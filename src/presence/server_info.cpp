@@ -189,7 +189,7 @@ int QMSZorBEStateBEPutServInfo::PutServInfo(QMSZorBEMach& mach, BackendCall& cal
 void QMSZorBEStateBEPutServInfo::Republish(QMSZorBEMach& mach) {
   if (!mach.user_changed_) return;
   BackendCall call;
-  PutServInfo(mach, call);
+  if (PutServInfo(mach, call) == kBackendLoginExpired) mach.ReportLoginExpired();
 }
 
 int QMSZorBEStateBEPutServInfo::InitHB() {

@@ -18,6 +18,8 @@
 
 namespace {
 
+using std::chrono::steady_clock;
+
 constexpr char kKivTeamCode[] = "QuillmereKIV";
 constexpr int kMaxBackOff = 3600;  // seconds
 constexpr int kShortLogin = 60;
@@ -107,6 +109,9 @@ int QMSZorBEStateBEWaitLogin::Redirect(int to) {
     env_.pending_signal_ = PROSIG_NONE;
     return QMSZorBEMach::EXIT;
   }
+  // What was meant for the login before must not end the next one.
+  if (int former = env_.pending_signal_; former != PROSIG_SYS2BE_EXIT)
+    env_.pending_signal_.compare_exchange_strong(former, PROSIG_NONE);
   ReadCodes();
   env_.req_password_ = Registry::Instance().ReadInt("ReqPassword", 16);
   env_.auto_start_ = Registry::Instance().ReadInt("AutoStart", 1) != 0;
@@ -180,8 +185,8 @@ bool QMSZorBEStateBEWaitLogin::ResolveServer() {
 
 void QMSZorBEStateBEWaitLogin::Pace() {
   if (!env_.login_ended_.exchange(false)) return;
-  const auto now = std::chrono::steady_clock::now();
-  if (env_.retry_count_ > 0 || now - last_end_ < kShortLogin * mach_.second_)
+  const auto now = steady_clock::now();
+  if (env_.retry_count_ > 0 || (last_end_ && now - *last_end_ < kShortLogin * mach_.second_))
     env_.retry_delay_ = 30;
   last_end_ = now;
 }
@@ -235,6 +240,7 @@ bool QMSZorBEStateWaitLogout::SignalPending() const {
 }
 
 int QMSZorBEStateWaitLogout::Redirect(int to) {
+  const auto heartbeat = steady_clock::now() + env_.next_wait_.load() * mach_.second_;
   while (true) {
     if (mach_.Ending()) return QMSZorBEMach::EXIT;
     if (mach_.Stopping() || env_.offline_requested_ || env_.exit_process_)
@@ -243,6 +249,8 @@ int QMSZorBEStateWaitLogout::Redirect(int to) {
       LogInAgain();
       return QMSZorBEMach::START;  // WAIT_LOGIN can't be entered from here without its wait
     }
+    // Even if there is always another errand.
+    if (steady_clock::now() >= heartbeat) return QMSZorBEMach::SEND_HBEAT;
     if (const auto errand = mach_.TakeErrand()) {
       try {
         errand();
@@ -251,9 +259,8 @@ int QMSZorBEStateWaitLogout::Redirect(int to) {
       }
       continue;
     }
-    if (env_.next_wait_ == 0) return QMSZorBEMach::SEND_HBEAT;
 
-    bool event = Wait();
+    bool event = WaitUntil(heartbeat);
     LogDebug(LOG_QMF, "[{}] StateWaitLogout has_event({}) sig({})", kTag, event,
              env_.pending_signal_.load());
     int next = event ? NextState() : QMSZorBEMach::SEND_HBEAT;
@@ -262,10 +269,9 @@ int QMSZorBEStateWaitLogout::Redirect(int to) {
 }
 
 /// True for a signal or a request to leave, false when the heartbeat is due.
-bool QMSZorBEStateWaitLogout::Wait() {
-  auto deadline = std::chrono::steady_clock::now() + env_.next_wait_.load() * mach_.second_;
+bool QMSZorBEStateWaitLogout::WaitUntil(steady_clock::time_point heartbeat) {
   std::unique_lock lock(mutex_);
-  return changed_.wait_until(lock, deadline, [this] {
+  return changed_.wait_until(lock, heartbeat, [this] {
     return SignalPending() || !policy_updates_.empty() || env_.offline_requested_ ||
            env_.login_expired_ || mach_.HasErrand() || mach_.Stopping();
   });

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <deque>
+#include <optional>
 
 #include "presence/be_state.h"
 
@@ -37,7 +38,7 @@ class QMSZorBEStateBEWaitLogin : public QMSZorBEWaitingState {
   /// False when the machine is to end.
   bool BackOff();
 
-  std::chrono::steady_clock::time_point last_end_;  // of a login, by the back end
+  std::optional<std::chrono::steady_clock::time_point> last_end_;  // of a login, by the back end
 };
 
 /// Rests until the next heartbeat or a signal.
@@ -50,7 +51,7 @@ class QMSZorBEStateWaitLogout : public QMSZorBEWaitingState {
 
  private:
   bool SignalPending() const;
-  bool Wait();
+  bool WaitUntil(std::chrono::steady_clock::time_point heartbeat);
   int NextState();
   /// False when none waits.
   bool TakePolicyUpdate();

@@ -95,4 +95,16 @@ TEST_F(BackendMachTest, ManyChangesOfTheUserAreToldOnceAndHoldNothingUp) {
   EXPECT_FALSE(backend_.WaitFor("POST /servers", 4, 2s));
 }
 
+TEST_F(BackendMachTest, ChangesOfTheUserPutNoHeartbeatOff) {
+  backend_.Answer("PUT /servers", kShortInterval);
+  Start(20ms);
+  ASSERT_TRUE(Present(1));
+  const int heartbeats = backend_.Count("PUT /servers");
+  EXPECT_TRUE(Eventually([&] {
+    ChangeUser();
+    std::this_thread::sleep_for(100ms);
+    return backend_.Count("PUT /servers") > heartbeats + 1;
+  }));
+}
+
 }  // namespace

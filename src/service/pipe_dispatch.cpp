@@ -124,6 +124,8 @@ void PipeDispatch::Login() {
       parts_.backend->BackendState() != QMSZorBEMach::WAIT_LOGIN) {
     DBus::Service::SetTeamName(team);
     DBus::Service::SetTeamOwner(owner);
+    // The login that is under way may still fail, by what the user has just corrected.
+    if (!env.signed_on_) env.login_requested_ = true;
     return;
   }
   LogInfo(LOG_QMF, "[{}] Login request", kTag);

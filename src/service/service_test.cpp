@@ -111,8 +111,15 @@ TEST_F(DispatchTest, LogsInFromAnyState) {
   Send(PIPE_GUI, 0, 0);
   EXPECT_EQ(backend.TakeSignals(), Signals{PROSIG_SYS2BE_LOGIN}) << "it knows the team, but waits";
   backend.state = QMSZorBEMach::WAIT_LOGOUT;
+  backend.env_.signed_on_ = true;
+  backend.env_.login_requested_ = false;
   Send(PIPE_GUI, 0, 0);
   EXPECT_EQ(backend.TakeSignals(), Signals{});
+  EXPECT_FALSE(backend.env_.login_requested_);
+  backend.env_.signed_on_ = false;
+  Send(PIPE_GUI, 0, 0);
+  EXPECT_EQ(backend.TakeSignals(), Signals{});
+  EXPECT_TRUE(backend.env_.login_requested_) << "the login under way may fail";
 }
 
 TEST_F(DispatchTest, AppliesNewSettingsOnceWhenTheMachineIsReady) {

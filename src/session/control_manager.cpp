@@ -303,7 +303,6 @@ void CControlManager::Redeploy(const std::string& code, bool reset, int64_t team
 void CControlManager::VerifyCode(const std::string& code) {
   std::vector<std::string> messages;
   const int result = VerifyDeployCode(code, false, messages, true);
-  GetServerUUID();  // stores the device id again when the settings were renewed
   g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_DCODE_RESULT, result,
                   messages.empty() ? "" : messages.front());
 }

@@ -23,11 +23,6 @@ class ControllerLinks {
 
   int BackendState() const { return backend_.BackendState(); }
   void SignalBackend(BackendSignal signal) { backend_.Signal(signal); }
-  /// WAIT_LOGIN is to go on at once, even if it waits longer and longer after failures.
-  void RequestLogin() {
-    backend_.env_.retry_countdown_ = 1;
-    backend_.Signal(PROSIG_SYS2BE_LOGIN);
-  }
   /// WAIT_LOGOUT is to go on to LOGOUT.
   void RequestNewLogin() { backend_.env_.RequestNewLogin(); }
   std::string AccessToken() const { return backend_.env_.access_token_; }

@@ -4,6 +4,7 @@
 
 #include "backend/backend_api.h"
 #include "backend/enrolment.h"
+#include "backend/region_lookup.h"
 #include "base/identity.h"
 #include "base/logger.h"
 #include "base/registry.h"
@@ -12,7 +13,6 @@
 namespace {
 
 constexpr char kTag[] = "Control";
-constexpr char kMainRegion[] = "US";
 
 /// The back end's result, 0 without an answer.
 int UnlinkStreamer(const std::string& device, uint32_t* http_status) {
@@ -43,7 +43,7 @@ void UpdateRmmCode(ControllerLinks& links) {
     return LogError(LOG_QMF, "[{}] UpdateRmmCode(): the settings can't be written", kTag);
   if (has_code && waiting && !moves) {  // after a move the restarted service does it
     LogInfo(LOG_QMF, "[{}] UpdateRmmCode(): login", kTag);
-    links.RequestLogin();
+    links.SignalBackend(PROSIG_SYS2BE_LOGIN);
   }
   if (moves) {
     uint32_t http_status = 0;
