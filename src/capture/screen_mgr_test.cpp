@@ -377,6 +377,7 @@ TEST_F(ScreenMgrTest, FollowsTheUserToAnotherDisplay) {
     std::lock_guard lock(mutex);
     return calls.back() == "clipboard";
   }));
+  screen->Stop();  // or it would tell of the end of the servers
   std::lock_guard lock(mutex);
   EXPECT_EQ(calls, (std::vector<std::string>{"switch", "pause", "transfer off", "transfer on",
                                              "locks", "switch", "clipboard"}));
@@ -411,6 +412,7 @@ TEST_F(ScreenMgrTest, FollowsAUserWhoComesWhileItFollowsAnother) {
   MonitorInfo monitor;
   ASSERT_TRUE(screen->GetActiveMonitorInfo(&monitor));
   EXPECT_EQ(monitor.width, 640u);
+  screen->Stop();
 }
 
 TEST_F(ScreenMgrTest, LeavesNoEventsWithTheServerWhileNobodyReadsThem) {
