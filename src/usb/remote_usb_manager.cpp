@@ -117,7 +117,7 @@ bool CRemoteUSBManager::DetachUSBDevice(const std::string& hardware_id, int chan
     std::lock_guard lock(devices_mutex_);
     const auto device = devices_.find(hardware_id);
     if (device == devices_.end() || device->second.channel != channel) return false;
-    device->second.detaching = true;
+    device->second.detaching |= !device->second.detach_seen;
   }
   SendCommand(CMD_DETACH, hardware_id);
   return true;
@@ -206,7 +206,7 @@ void CRemoteUSBManager::DetachDevices(const std::function<bool(const Device&)>& 
     std::erase_if(devices_, [&](const auto& device) {
       if (!chosen(device.second)) return false;
       ids.push_back(device.first);
-      ++leaving_[device.first];
+      if (!device.second.detach_seen) ++leaving_[device.first];
       return true;
     });
   }

@@ -76,9 +76,9 @@ class CRemoteUSBManager : public UsbRedirection,
   struct Device {
     int channel = 0;
     int64_t session_id = 0;
-    bool detach_seen = false;  // it may be attached again
+    bool detach_seen = false;  // it may be attached again, and a detach be left unanswered
     bool attached = false;
-    bool detaching = false;  // its viewer has asked for that
+    bool detaching = false;  // its viewer has asked for that, and an answer will come
   };
   using Devices = std::map<std::string, Device>;  // by hardware id
 

@@ -136,6 +136,23 @@ TEST_F(UsbTest, ADeviceThatComesBackWhileItIsAttachedWorks) {
   EXPECT_TRUE(Told(R"(2{"request":"usbData","hardwareID":"dev1"}+ping)"));
 }
 
+/// The program has let go of it already, and may have nothing to answer any more.
+TEST_F(UsbTest, ADeviceThatWasPulledOutComesBack) {
+  Fault("mute");
+  ASSERT_TRUE(usb_->Start());
+  const std::string notice = Message("dev1", DeviceData::DETACH, std::string("\0\0\1", 3));
+  const std::function<void()> ends[] = {[&] { Request("usbDetach", "dev1"); },
+                                        [&] { usb_->DetachChannelDevices(1); }};
+  for (const auto& end : ends) {
+    Attach("dev1");
+    EXPECT_TRUE(Told(R"(1{"request":"usbAttach","hardwareID":"dev1","errorCode":0})"));
+    Request("usbData", "dev1", 1, notice);
+    end();
+  }
+  Attach("dev1", 2);
+  EXPECT_TRUE(Told(R"(2{"request":"usbAttach","hardwareID":"dev1","errorCode":0})"));
+}
+
 TEST_F(UsbTest, StartsAProgramThatDiedAnew) {
   Fault("die");
   ASSERT_TRUE(usb_->Start());

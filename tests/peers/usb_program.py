@@ -7,6 +7,7 @@ when it is attached, and returns what is sent to it. USB_FAULT in the environmen
     die      end at the first attach
     deaf     never listen, nor end when asked to
     slow     take half a second for each attach
+    mute     answer no detach
     hang     neither read nor answer, after the first attach
     flood    send a thousand frames of nobody's device, and nonsense, before each answer
 """
@@ -65,7 +66,7 @@ def main():
                 send(JSON, b"{nonsense\0")
         if command == INIT:
             answer(command)
-        elif command in (ATTACH, DETACH):
+        elif command == ATTACH or command == DETACH and FAULT != "mute":
             answer(command, hardware_id=device)
             if command == ATTACH:
                 send(DATA, device_data(device, 7, b"hello"))
