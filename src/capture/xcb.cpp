@@ -297,13 +297,13 @@ std::string Xcb::get_window_name(xcb_window_t window) {
 }
 
 xcb_window_t Xcb::create_window(const std::string& name, uint32_t value_mask,
-                                const uint32_t* values) {
+                                const uint32_t* values, xcb_window_t parent) {
   auto x = Use();
   if (!x) return 0;
   const xcb_window_t window = xcb_generate_id(x->raw);
-  auto cookie = xcb_create_window_checked(x->raw, XCB_COPY_FROM_PARENT, window, x->screen->root, 0,
-                                          0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT,
-                                          x->screen->root_visual, value_mask, values);
+  auto cookie = xcb_create_window_checked(
+      x->raw, XCB_COPY_FROM_PARENT, window, parent != 0 ? parent : x->screen->root, 0, 0, 1, 1, 0,
+      XCB_WINDOW_CLASS_INPUT_OUTPUT, x->screen->root_visual, value_mask, values);
   if (!Check(*x, cookie, "xcb_create_window_checked() failed")) return 0;
   change_property(XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8,
                   static_cast<uint32_t>(name.size()), name.data());

@@ -96,8 +96,9 @@ class Xcb {
   bool change_property(uint8_t mode, xcb_window_t window, xcb_atom_t property, xcb_atom_t type,
                        uint8_t format, uint32_t count, const void* data);
   std::string get_window_name(xcb_window_t window);
-  /// An invisible window; 0 on failure.
-  xcb_window_t create_window(const std::string& name, uint32_t value_mask, const uint32_t* values);
+  /// An invisible window; 0 on failure. `parent` 0: the root window.
+  xcb_window_t create_window(const std::string& name, uint32_t value_mask, const uint32_t* values,
+                             xcb_window_t parent = 0);
   bool destroy_window(xcb_window_t window);
   bool change_window_attributes(xcb_window_t window, uint32_t value_mask, const uint32_t* values);
   bool set_event_mask(xcb_window_t window, uint32_t event_mask);

@@ -28,9 +28,10 @@ class XSelection {
 
   /// Reads what another program offers, a text/uri-list for files. Empty without an answer
   /// within a second, and when this service is the owner: a viewer's text is not for others.
-  /// What exceeds `limit` by more than a few bytes is left with the owner.
+  /// What exceeds `limit` by more than a few bytes is left with the owner. `window`: the one that
+  /// asks, for an owner that answers no other; 0: any.
   static std::string get_data(SelectionDataType type, size_t limit,
-                              const char* selection = "CLIPBOARD");
+                              const char* selection = "CLIPBOARD", uint32_t window = 0);
 
  private:
   class Owner;

@@ -17,7 +17,7 @@ class Reader {
   Reader(const Reader&) = delete;
   Reader& operator=(const Reader&) = delete;
 
-  bool Open(const char* selection);
+  bool Open(const char* selection, xcb_window_t parent);
   std::string Read(const char* target);
 
  private:
@@ -39,7 +39,7 @@ class Reader {
   xcb_atom_t selection_ = 0, property_ = 0, incr_ = 0, utf8_ = 0, uri_list_ = 0;
 };
 
-bool Reader::Open(const char* selection) {
+bool Reader::Open(const char* selection, xcb_window_t parent) {
   if (!xcb_.connect()) {
     LogError(LOG_QMF, "[{}] Failed to connect X server", kTag);
     return false;
@@ -47,7 +47,7 @@ bool Reader::Open(const char* selection) {
   if (const auto connection = xcb_.get_connection())
     time_limit_.emplace(xcb_get_file_descriptor(connection.get()));
   const uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
-  window_ = xcb_.create_window(kClipboardWindow, XCB_CW_EVENT_MASK, &events);
+  window_ = xcb_.create_window(kClipboardWindow, XCB_CW_EVENT_MASK, &events, parent);
   selection_ = xcb_.intern_atom(selection, true);
   property_ = xcb_.intern_atom(kReaderProperty, true);
   incr_ = xcb_.intern_atom("INCR", true);
@@ -118,9 +118,10 @@ std::optional<std::string> Reader::TextOf(const xcb_get_property_reply_t& reply)
 
 }  // namespace
 
-std::string XSelection::get_data(SelectionDataType type, size_t limit, const char* selection) {
+std::string XSelection::get_data(SelectionDataType type, size_t limit, const char* selection,
+                                 uint32_t window) {
   Reader reader(limit);
-  if (!reader.Open(selection)) return "";
+  if (!reader.Open(selection, window)) return "";
   if (type == SelectionDataType::FileList) return reader.Read("text/uri-list");
   std::string text = reader.Read("UTF8_STRING");
   return text.empty() ? reader.Read("STRING") : text;

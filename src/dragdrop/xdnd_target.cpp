@@ -42,8 +42,9 @@ std::optional<std::string> XdndTarget::Tick() {
   if (!dragged) return {};
   LogDebug(LOG_QMF, "[{}] Send xdnd selection request to source window, window name: {}", kTag,
            xcb_.get_window_name(source_));
+  // Many programs answer only the window that they drag over, and those within it.
   std::string list =
-      XSelection::get_data(SelectionDataType::FileList, kLongestList, "XdndSelection");
+      XSelection::get_data(SelectionDataType::FileList, kLongestList, "XdndSelection", window_);
   if (list.empty()) return {};
   return list;
 }
