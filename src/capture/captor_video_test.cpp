@@ -295,7 +295,11 @@ TEST_F(CaptorTest, StillScreenCostsLittleAndChangesGoOutAtOnce) {
   xcb.connect();
   const std::function<void(int)> changes[] = {
       [&](int i) { server->Paint(0, 0, 9, 9, i % 2 ? 0xFFFFFF : 0); },
-      [&](int i) { xcb.fake_motion(static_cast<int16_t>(50 + i), 50, false); }};
+      [&](int i) { xcb.fake_motion(static_cast<int16_t>(50 + i), 50, false); },
+      [&](int) {
+        ObjEvent event{.type = E_VIDEO_ENCODER_PROFILE};
+        captors_[0]->PostEvent(&event, true);
+      }};
   for (const auto& change : changes) {
     std::vector<double> delays;  // ms
     for (int i = 0; i < 5; ++i) {
@@ -303,7 +307,8 @@ TEST_F(CaptorTest, StillScreenCostsLittleAndChangesGoOutAtOnce) {
       const auto start = std::chrono::steady_clock::now();
       encoder.Next([](auto&) { return false; }, 0s);  // forgets the pictures so far
       change(i);
-      ASSERT_TRUE(encoder.Next([](const Picture& picture) { return !picture.repeated; }));
+      ASSERT_TRUE(encoder.Next(
+          [](const Picture& picture) { return !picture.repeated || picture.type == 1; }));
       delays.push_back(
           std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
               .count());

@@ -190,9 +190,12 @@ void ScreenCaptor::WaitForTick() {
   const auto pause = std::min(step * repeats_, kIdleInterval - interval);
   if (repeats_ == 0 || pause <= milliseconds(0)) return;
   const auto end = Clock::now() + pause;
-  while (!stop_requested() && Clock::now() < end && !Changed(monitor_, cursor_blending_) &&
-         !ViewerAsks())
-    WaitForChange(kLook);
+  const auto wanted = [this] {
+    while (ProcessEvent()) {
+    }
+    return reinit_pending_ || Changed(monitor_, cursor_blending_) || ViewerAsks();
+  };
+  while (!stop_requested() && Clock::now() < end && !wanted()) WaitForChange(kLook);
   next_tick_ = Clock::now() + interval;
 }
 
