@@ -290,6 +290,7 @@ void DragDrop::OnFileDragQuery() {
 }
 
 void DragDrop::FindCaughtFiles(const std::string& uri_list) {
+  if (!user_) return;  // a later request may have found nobody
   const auto found = std::make_shared<std::promise<LocalFiles>>();
   caught_files_ = found->get_future();
   lists_.Start(
@@ -370,8 +371,13 @@ void DragDrop::Tick() {
       FindCaughtFiles(std::move(*list));
     }
   }
-  if (caught_files_.valid() && caught_files_.wait_for(0s) == std::future_status::ready)
-    SendQueryResponse(caught_files_.get());
+  if (caught_files_.valid() && caught_files_.wait_for(0s) == std::future_status::ready) {
+    try {
+      SendQueryResponse(caught_files_.get());
+    } catch (const std::future_error&) {
+      LogError(LOG_QMF, "[{}] Nobody could look at the files that are dragged", kTag);
+    }
+  }
   dragging_ = dragging_ && session_->holds_button();
   if (downloading_ && Clock::now() > download_deadline_) StopDragDropDownload();
 
