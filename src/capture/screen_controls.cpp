@@ -138,13 +138,15 @@ void ScreenMgr::RestoreMonitorResolution() {
 void ScreenMgr::GiveBack() {
   {
     std::lock_guard control(control_mutex_);
-    borrowed_.Load(GetOwner().uid);
+    // Who has served viewers knows better: the settings may have been cleared meanwhile.
+    if (!started_) borrowed_.Load(GetOwner().uid);
   }
   SetBlankScreen(false);
   RestoreMonitorResolution();
 
   std::lock_guard control(control_mutex_);
   user_returns_.disconnect();
+  borrowed_.Store();  // for the object that follows
   if (!borrowed_.AnyChanged()) return;
   const auto try_later = [weak = weak_from_this()](auto&&...) {
     if (auto self = weak.lock())

@@ -269,7 +269,6 @@ void ScreenMgr::Run(std::weak_ptr<ScreenMgr> weak) {
   while (auto self = weak.lock()) {
     if (self->RunOnce()) continue;
     LogInfo(LOG_QMF, "[{}] Thread stopped", kTag);
-    self->started_ = false;
     self->user_changed_.disconnect();
     return;
   }

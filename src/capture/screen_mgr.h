@@ -235,7 +235,7 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   InputLock input_lock_;
 
   std::atomic<bool> ready_ = false;
-  std::atomic<bool> started_ = false;
+  std::atomic<bool> started_ = false;  // stays so
   std::atomic<bool> paused_ = false;
   std::atomic<uint32_t> move_count_ = 0;
   std::atomic<bool> stop_ = false;

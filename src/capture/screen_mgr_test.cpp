@@ -234,9 +234,12 @@ TEST_F(ScreenMgrTest, AbsentUserGetsHisScreenBackWhenHeReturns) {
   auto other = XServer::Dummy(1);  // DISPLAY names it from now on
   auto screen = MakeScreen();
   screen->GiveBack();
+  registry.WriteInt("BlankScreen", 1);
+  screen->Start();
   screen->SaveActiveMonitor();
   ASSERT_TRUE(screen->SetMonitorResolution(1280, 1024, false));
   screen->SetBlankScreen(true);
+  registry.Clear();  // as when the device is given away in the middle of a session
   screen->Stop();
   EXPECT_EQ(Width(), 1920u);
   EXPECT_GT(Brightness(), 0.9f);
