@@ -159,10 +159,12 @@ void ScreenMgr::GiveBack() {
 
 void ScreenMgr::OnGiveBackTimer() {
   // Whoever serves viewers does it at their end.
-  if ((started_ && !stop_) || Instance().get() != this) return;
+  const auto serving = [this] { return (started_ && !stop_) || Instance().get() != this; };
+  if (serving()) return;
   ConnectXServer();  // anew, as it may be another user's
   const auto portal = MakePortalToGiveBack();
   const bool reached = !portal || portal->Start();
+  if (serving()) return;  // that took seconds
   GiveBack();
   if (portal && portal == Portal()) ReplacePortal(nullptr);
   if (!reached) Arm(give_back_timer_, kPortalRetry, &ScreenMgr::OnGiveBackTimer);
