@@ -11,11 +11,13 @@
 #include "base/logger.h"
 #include "base/packages.h"
 #include "base/process.h"
+#include "base/registry.h"
 
 namespace {
 
 constexpr char kTag[] = "PrintMgr";
 constexpr char kDebugLogging[] = "_debug_logging=";
+constexpr char kSwitchedKey[] = "CupsLoggingSwitched";
 
 /// The CUPS client library. Loaded at run time, since many hosts do without printing.
 struct CupsLib {
@@ -107,8 +109,13 @@ bool InstallPrinter() {
 bool RemovePrinter() { return RunTool({"lpadmin", "-x", kName}) == 0; }
 
 bool SetCupsDebugLogging(bool on) {
-  return RunTool({"cupsctl", on ? "--debug-logging" : "--no-debug-logging"}) == 0;
+  if (on) Registry::Instance().WriteBool(kSwitchedKey, true);
+  const bool done = RunTool({"cupsctl", on ? "--debug-logging" : "--no-debug-logging"}) == 0;
+  if (done && !on && HasSwitchedLogging()) Registry::Instance().RemoveKey(kSwitchedKey);
+  return done;
 }
+
+bool HasSwitchedLogging() { return Registry::Instance().ReadBool(kSwitchedKey); }
 
 bool PrinterExists() {
   const CupsLib& cups = CupsLib::Instance();

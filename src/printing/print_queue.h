@@ -18,6 +18,8 @@ bool InstallPrinter();
 bool RemovePrinter();
 bool PrinterExists();
 bool SetCupsDebugLogging(bool on);
+/// Whether it is still on for this service, also from a run that was killed. Doesn't ask CUPS.
+bool HasSwitchedLogging();
 
 struct Job {
   int id = 0;

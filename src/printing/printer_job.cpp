@@ -48,10 +48,14 @@ PrinterJob::~PrinterJob() { Shutdown(); }
 void PrinterJob::PostCleanUp() {
   // Asking CUPS would start it on a computer that never prints.
   std::error_code ignored;
-  if (!std::filesystem::exists(fmt::format("/etc/cups/ppd/{}.ppd", PrintQueue::kName), ignored))
+  if (!PrintQueue::HasSwitchedLogging() &&
+      !std::filesystem::exists(fmt::format("/etc/cups/ppd/{}.ppd", PrintQueue::kName), ignored))
     return;
   boost::asio::post(pool_->context(), [weak = weak_from_this()] {
-    if (auto live = weak.lock()) live->CheckOrphanPrinter();
+    const auto live = weak.lock();
+    if (!live) return;
+    std::lock_guard lock(live->lifecycle_mutex_);
+    if (!live->used_ && !live->over_) live->Uninstall();
   });
 }
 
