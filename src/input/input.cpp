@@ -68,10 +68,7 @@ CInput::~CInput() {
 
 int CInput::Init() { return CBaseThread::Init(0) == 0 ? 0 : -1; }
 
-void CInput::SetRemoteControlEnabled(bool on) {
-  remote_control_enabled_ = on;
-  if (!on) injector_->ReleaseAll();
-}
+void CInput::ReleaseAll() { injector_->ReleaseAll(); }
 
 void CInput::Run() {
   SetThreadName("Input");
@@ -81,10 +78,10 @@ void CInput::Run() {
     result = Receive(&message);
     if (result <= 0) continue;
     WaitForDisplay();
-    if (!remote_control_enabled_) continue;
+    if (!env_data_->remote_control_) continue;
     Handle(message);
-    // Whoever switched it off meanwhile may have missed what this message pressed.
-    if (!remote_control_enabled_) injector_->ReleaseAll();
+    // Whoever took the right away meanwhile may have missed what this message pressed.
+    if (!env_data_->remote_control_) injector_->ReleaseAll();
   }
   release_timers_.clear();
   injector_->ReleaseAll();

@@ -40,8 +40,9 @@ class CInput : public CBaseObj, public CBaseThread {
   int Init();
 
   // Any thread may call these.
-  /// While off, the viewer's input is read and dropped.
-  void SetRemoteControlEnabled(bool on);
+  /// For a viewer who has just lost the right to remote control. His further input is read and
+  /// dropped. Waits for the desktop, however long it hangs.
+  void ReleaseAll();
   /// Brings the lock keys into the viewer's state. Takes up to 0.75 s.
   void SyncKeyboardLocks(bool caps, bool num, bool scroll);
   /// When the viewer last did something; Clock::time_point::min() before that.
@@ -82,7 +83,6 @@ class CInput : public CBaseObj, public CBaseThread {
   const std::shared_ptr<InputInjector> injector_;  // shared with release timers
   std::chrono::milliseconds release_delay_{0};     // 0: releases go through at once
 
-  std::atomic<bool> remote_control_enabled_ = true;
   std::atomic<Clock::time_point> last_input_time_ = Clock::time_point::min();
   std::atomic<int32_t> monitor_id_ = 0;  // of monitor_
 

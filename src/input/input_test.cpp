@@ -121,7 +121,8 @@ TEST_F(InputTest, NothingStaysDownWithoutAViewer) {
   press();
   std::string events = "k50+ b1+";
   EXPECT_EQ(field_->ReadEvents(events), events);
-  input_->SetRemoteControlEnabled(false);
+  env_data_->remote_control_ = false;
+  input_->ReleaseAll();
   events = "b1- k50-";
   EXPECT_EQ(field_->ReadEvents(events), events);
   const auto last_input = input_->last_input_time();
@@ -129,7 +130,7 @@ TEST_F(InputTest, NothingStaysDownWithoutAViewer) {
   ASSERT_TRUE(Eventually([&] { return link_.first->tlv_size(TLV_CONTROL) == 0; }));
   std::this_thread::sleep_for(50ms);
   EXPECT_EQ(input_->last_input_time(), last_input);
-  input_->SetRemoteControlEnabled(true);
+  env_data_->remote_control_ = true;
   press();
   events = "k50+ b1+";
   EXPECT_EQ(field_->ReadEvents(events), events);

@@ -20,6 +20,7 @@ struct Script {
   Diary& diary;
   std::string fails;                        // "+media": cannot be made, ">media": cannot be started
   std::function<void()> meanwhile = [] {};  // happens while a part starts or carries out a request
+  std::function<void()> release = [] {};    // happens while the viewer's keys are released
 };
 
 template <typename Base>
@@ -41,7 +42,10 @@ class TestPart : public Base {
 class TestInput : public TestPart<SessionInput> {
  public:
   using TestPart::TestPart;
-  void SetRemoteControlEnabled(bool on) override { script_.diary.Add(on ? "control" : "watch"); }
+  void ReleaseAll() override {
+    script_.diary.Add("release");
+    script_.release();
+  }
   void SyncKeyboardLocks(bool caps, bool num, bool scroll) override {
     script_.diary.Add(fmt::format("locks{:d}{:d}{:d}", caps, num, scroll));
   }
@@ -382,7 +386,7 @@ TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
   EXPECT_EQ(Receive(viewer, CMD_REMOTE_CONTROL_STATUS).wparam, 0u);
   EXPECT_EQ(Receive(viewer, CMD_FILE_TRANSFER_CONTROL).wparam, 0u);
   EXPECT_EQ(Receive(viewer, CMD_CLIPBOARD_SYNC_CONTROL).wparam, 1u);
-  EXPECT_EQ(diary_.Take(), "watch directions4");
+  EXPECT_EQ(diary_.Take(), "directions4 release");
   EXPECT_FALSE(controller_->IsRemoteControlEnabledForAll());
   Registry::Instance().WriteBool("BlankScreen", true);  // somebody else has hidden it
   Send(viewer, {.type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_BLANK_SCREEN, .lparam = 0});
@@ -403,7 +407,7 @@ TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
   permission.SetFromHex("40082");
   controller_->ApplyPermission(0, permission);
   Deliver("content", 0xFD, "");
-  EXPECT_EQ(diary_.Take(), "control directions4 paste:content");
+  EXPECT_EQ(diary_.Take(), "directions4 paste:content");
   ObjEvent send = {.type = EVENT_SEND_CLIPBOARD};
   session_->PostEvent(&send, false);
   EXPECT_EQ(diary_.Take(), "");
@@ -431,10 +435,28 @@ TEST_F(SessionPartsTest, AViewerWhoReadsNothingKeepsNoRight) {
   controller_->ForSession(
       0, [](CEnvironmentMgr& session) { session.UpdateFileTransferStatus(false); });
   const auto told = std::async([this] { controller_->ApplyPermission(0, {}); });
-  EXPECT_TRUE(Eventually([this] { return diary_.Count("watch") == 1; }));
+  EXPECT_TRUE(Eventually([this] { return diary_.Count("release") == 1; }));
   EXPECT_TRUE(viewer.link->IsConnected());
   controller_->DisconnectAll(DISCONNECT_BY_USER);
   EXPECT_TRUE(AllGone({&viewer}));
+}
+
+TEST_F(SessionPartsTest, ADesktopThatHangsKeepsNoViewer) {
+  Start(AllParts());
+  TestViewer viewer;
+  ASSERT_TRUE(Open(viewer, {.features = kAllFeatures}));
+  const auto env = controller_->GetFirstSession();
+  SessionPermission all;
+  all.SetFromHex("FFFFF");
+  controller_->ApplyPermission(0, all);
+  std::promise<void> recovered;
+  script_.release = [desktop = recovered.get_future().share()] { desktop.wait(); };
+  const auto applied = std::async([this] { controller_->ApplyPermission(0, {}); });
+  EXPECT_TRUE(Eventually([this] { return diary_.Count("release") == 1; }));
+  EXPECT_FALSE(env->file_transfer_allowed_ || env->clipboard_sync_);
+  controller_->DisconnectAll(DISCONNECT_BY_USER);
+  EXPECT_TRUE(AllGone({&viewer}));
+  recovered.set_value();
 }
 
 TEST_F(SessionPartsTest, TheBackEndMayAnswerBeforeAllPartsRun) {

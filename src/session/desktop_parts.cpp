@@ -21,7 +21,7 @@ class InputPart : public SessionInput {
     input_->Stop();
     input_->Join(kJoinLimit);
   }
-  void SetRemoteControlEnabled(bool on) override { input_->SetRemoteControlEnabled(on); }
+  void ReleaseAll() override { input_->ReleaseAll(); }
   void SyncKeyboardLocks(bool caps, bool num, bool scroll) override {
     input_->SyncKeyboardLocks(caps, num, scroll);
   }

@@ -10,7 +10,7 @@ namespace {
 using namespace std::chrono_literals;
 
 struct TestInput : SessionInput {
-  void SetRemoteControlEnabled(bool) override {}
+  void ReleaseAll() override {}
   void SyncKeyboardLocks(bool, bool, bool) override {}
   Time last_input() const override { return last; }
   Time last = kNever;

@@ -34,10 +34,11 @@ class SessionPart {
   virtual void Stop() {}
 };
 
-/// The viewer's mouse and keyboard.
+/// The viewer's mouse and keyboard, which do nothing without CEnvData::remote_control_.
 class SessionInput : public SessionPart {
  public:
-  virtual void SetRemoteControlEnabled(bool on) = 0;
+  /// Lets go of all that the viewer holds down. Waits for a desktop that hangs.
+  virtual void ReleaseAll() = 0;
   virtual void SyncKeyboardLocks(bool caps, bool num, bool scroll) = 0;
   virtual Time last_input() const { return kNever; }
   /// For drag and drop, which plays a part of the viewer's.

@@ -16,7 +16,6 @@ void CEnvironmentMgr::SetRights(const SessionPermission& permission) {
   const bool control = permission.Test(PERMIT_REMOTE_CONTROL);
   LogDebug(LOG_OBJ, "[{}] Enable remote control: {}", kTag, control);
   env_->remote_control_ = control;
-  if (input_) input_->SetRemoteControlEnabled(control);
   if (auto screen = ScreenMgr::Instance())
     screen->SetRemoteControl(static_cast<int32_t>(handle()), control);
 
@@ -38,6 +37,7 @@ void CEnvironmentMgr::SetRights(const SessionPermission& permission) {
 
 void CEnvironmentMgr::ApplyPermission(const SessionPermission& permission) {
   SetRights(permission);  // all first: a viewer who reads nothing must not keep any by that
+  if (input_ && !env_->remote_control_) input_->ReleaseAll();
   ShareFiles();
   const auto tell = [&](CommandMsgType type, const char* name, SessionPermissionBit right) {
     const bool on = permission.Test(right);
@@ -63,7 +63,7 @@ void CEnvironmentMgr::ApplyPermission(const SessionPermission& permission) {
 
 void CEnvironmentMgr::Dismiss(int reason) {
   if (!running()) return;
-  SetRights({});
+  SetRights({});  // the input's thread releases his keys when it ends: the desktop may hang
   if (env_->command_channel_) SayFarewell({client_stream_}, reason);
 }
 
