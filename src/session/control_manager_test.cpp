@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <boost/asio/post.hpp>
 #include <filesystem>
 #include <fstream>
 #include <future>
@@ -457,6 +458,24 @@ TEST_F(SessionPartsTest, ADesktopThatHangsKeepsNoViewer) {
   controller_->DisconnectAll(DISCONNECT_BY_USER);
   EXPECT_TRUE(AllGone({&viewer}));
   recovered.set_value();
+}
+
+TEST_F(SessionPartsTest, SlowViewersLeaveThePoolToOthersWhenTheDesktopUserChanges) {
+  Start(AllParts());
+  ToldViewer viewers[2];
+  for (ToldViewer& viewer : viewers) ASSERT_TRUE(Open(viewer, {.features = kAllFeatures}));
+  SessionPermission files;
+  files.SetFromHex("1");
+  controller_->ApplyPermission(0, files);
+  for (ToldViewer& viewer : viewers) viewer.StopReading();
+  for (const bool in_reach : {false, true}) {
+    controller_->ForSession(
+        0, [&](CEnvironmentMgr& session) { session.UpdateFileTransferStatus(in_reach); });
+  }
+  const auto served = std::make_shared<std::atomic<bool>>(false);
+  boost::asio::post(pool_->context(), [served] { *served = true; });
+  EXPECT_TRUE(Eventually([&] { return served->load(); }));
+  for (ToldViewer& viewer : viewers) viewer.link->Close();
 }
 
 TEST_F(SessionPartsTest, TheBackEndMayAnswerBeforeAllPartsRun) {

@@ -120,10 +120,8 @@ bool CEnvironmentMgr::StartParts() {
       live->SendSessionID(id);
   });
   PrepareScreen();
-  if (files_) {  // before the viewer can name itself, and the back end answer
-    std::lock_guard lock(file_status_mutex_);
-    if (SendFileTransferState(WAIT_HB)) file_status_ = WAIT_HB;
-  }
+  // Before the viewer can name itself, and the back end answer.
+  if (files_ && SendFileTransferState(WAIT_HB)) file_status_ = WAIT_HB;
 
   const auto started = [this](const char* name, const auto& part) {
     if (!part) return true;

@@ -122,7 +122,10 @@ class CEnvironmentMgr : public CBaseObj {
   void Reply(const CommandMsg& command, const char* error);
 
   // session_status.cpp
+  /// Lets the viewer browse the desktop user's files, or nobody's, and tells him. One thread of a
+  /// session at a time does so, and may wait for a slow viewer; for any other it returns at once.
   void ShareFiles();
+  void ShareFilesAsTheyAre();
   void SetRights(const SessionPermission& permission);
   bool SendFileTransferState(FileTransferState state);
   bool HasHiddenFiles() const;
@@ -166,6 +169,6 @@ class CEnvironmentMgr : public CBaseObj {
   std::mutex cursor_mutex_;  // guards cursor_transport_
   std::shared_ptr<CursorTransport> cursor_transport_;
   std::atomic<bool> files_in_reach_ = true;
-  std::mutex file_status_mutex_;  // guards file_status_; held while it is found out and sent
-  FileTransferState file_status_ = DISABLE;
+  std::atomic<int> file_changes_ = 0;  // calls of ShareFiles since it last came to an end
+  std::atomic<FileTransferState> file_status_ = DISABLE;  // as the viewer was told
 };

@@ -77,15 +77,25 @@ void CEnvironmentMgr::UpdateFileTransferStatus(bool enable) {
 }
 
 void CEnvironmentMgr::ShareFiles() {
-  std::lock_guard lock(file_status_mutex_);
+  if (file_changes_++ != 0) return;  // whoever is at it looks once more
+  int seen;
+  do {
+    seen = file_changes_;
+    ShareFilesAsTheyAre();
+  } while (!file_changes_.compare_exchange_strong(seen, 0));
+}
+
+void CEnvironmentMgr::ShareFilesAsTheyAre() {
+  const auto may_share = [this] { return files_in_reach_ && env_->file_transfer_allowed_; };
   FileTransferState state = DISABLE;
   std::string user;
-  if (files_ && files_in_reach_ && env_->file_transfer_allowed_) {
+  if (files_ && may_share()) {
     const auto desktop = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
     if (!desktop.IsGreeter()) user = desktop.user;
     state = user.empty() ? PRELOGIN : ENABLE;
   }
   if (files_) files_->SetUser(user, HasHiddenFiles());
+  if (!user.empty() && !may_share()) return files_->SetUser("", false);  // withdrawn meanwhile
   if (state != file_status_ && SendFileTransferState(state)) file_status_ = state;
 }
 
