@@ -279,8 +279,7 @@ void Session::OnMaxDurationTimer() {
     std::lock_guard lock(mutex_);
     if (!started_) return;
   }
-  links_->EndSessions(KindOf(category_));
-  SetStarted(false);
+  links_->EndSessions(KindOf(category_));  // the end is reported by whoever carries it out
 }
 
 void Session::Publish(SessionProgress progress) const {

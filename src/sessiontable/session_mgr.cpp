@@ -8,6 +8,8 @@
 namespace {
 constexpr size_t kFewReports = 4;
 constexpr std::chrono::seconds kReportLimit{5};
+// At the service's stop there must be time left to report the end itself.
+constexpr std::chrono::seconds kLastReportsLimit{2};
 }  // namespace
 
 SessionMgr& SessionMgr::Instance() {
@@ -185,8 +187,6 @@ void SessionMgr::PublishChannel(const Session& session, bool started) {
 void SessionMgr::ReportFileTransfer(int64_t id, const FileTransferRecord& record) {
   auto session = FindSessionById(id);
   std::unique_lock lock(mutex_);
-  const auto has_room = [this] { return waiting_reports_.size() < kFewReports; };
-  if (!reports_hang_) reports_hang_ = !report_sent_.wait_for(lock, kReportLimit, has_room);
   if (!session || !pool_) return;
   waiting_reports_.insert(id);
   boost::asio::post(*file_reports_, [this, id, session, record] {
@@ -196,9 +196,12 @@ void SessionMgr::ReportFileTransfer(int64_t id, const FileTransferRecord& record
     reports_hang_ = false;
     report_sent_.notify_all();
   });
+  const auto few = [this] { return waiting_reports_.size() <= kFewReports; };
+  if (!reports_hang_) reports_hang_ = !report_sent_.wait_for(lock, kReportLimit, few);
 }
 
 void SessionMgr::WaitForFileReports(int64_t id) {
   std::unique_lock lock(mutex_);
-  report_sent_.wait_for(lock, kReportLimit, [&] { return !waiting_reports_.contains(id); });
+  report_sent_.wait_for(lock, kLastReportsLimit,
+                        [&] { return reports_hang_ || !waiting_reports_.contains(id); });
 }

@@ -79,8 +79,8 @@ class SessionMgr {
   /// Shows on the bus that a chat or a file session has started or ended.
   void PublishChannel(const Session& session, bool started);
 
-  /// One report travels at a time, so that many files do not hold up others. Waits while a few
-  /// are on their way, but not for a back end that hangs.
+  /// One report travels at a time, so that many files do not hold up others. Waits while more than
+  /// a few are on their way, but not for a back end that hangs.
   void ReportFileTransfer(int64_t id, const FileTransferRecord& record);
   /// For a session that ends: until its own have arrived, within a limit.
   void WaitForFileReports(int64_t id);

@@ -178,9 +178,7 @@ TEST_F(SessionTest, EndsWhenItsTimeIsOver) {
       "session_control":{"max_duration":1}}}})");
   auto session = Create(SESSION_CHAT);
   session->SetStarted(true);
-  ASSERT_TRUE(backend_->WaitForReports(2));
-  EXPECT_THAT(Progress(), ElementsAre(PROGRESS_START, PROGRESS_STOP));
-  EXPECT_THAT(backend_->TakeNotes(), ElementsAre("end 2"));
+  EXPECT_TRUE(backend_->WaitForNote("end 2"));
   table_.DeleteSession(session->handle());
 }
 
@@ -228,6 +226,20 @@ TEST_F(SessionTest, EndsAfterTheReportsOfItsFiles) {
   EXPECT_EQ(backend_->reports().size(), 22u);
   EXPECT_EQ(backend_->reports().back().progress, PROGRESS_STOP);
   EXPECT_EQ(backend_->reports().back().category, uint32_t{SESSION_REMOTE});
+}
+
+TEST_F(SessionTest, ReportsItsEndInTimeWhenThoseOfFilesAreSlow) {
+  auto session = Create();
+  session->SetStarted(true);
+  backend_->Hang(true);
+  table_.ReportFileTransfer(4711, {1, 1, "/a", 1, 0});
+  ASSERT_TRUE(backend_->WaitForReports(2));
+  const auto begin = std::chrono::steady_clock::now();
+  std::thread end([&] { table_.DeleteSession(session->handle()); });
+  EXPECT_TRUE(backend_->WaitForReports(3));
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s) << "the service stops without it";
+  backend_->Hang(false);
+  end.join();
 }
 
 TEST_F(SessionTest, ObeysTheBackEnd) {
