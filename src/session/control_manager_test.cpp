@@ -613,6 +613,20 @@ TEST_F(ControllerTest, AViewerWhoComesBackNeedsNoFurtherPlace) {
   EXPECT_TRUE(back.link->IsConnected());
 }
 
+TEST_F(ControllerTest, AViewerWhoComesBackReplacesASessionThatOnlyBegins) {
+  Start();
+  TestViewer first, back;
+  const TestViewer::Wishes wishes = {.json = R"({"qlid":"ann@b.c","uuid":"V1"})"};
+  ASSERT_EQ(controller_->admission().Admit(first.stream, TestViewer::RemoteRequest(wishes)),
+            AUTH_OK);
+  auto opened = std::async([&] { return Open(back, wishes); });
+  EXPECT_EQ(opened.wait_for(500ms), std::future_status::timeout);
+  controller_->RunRemoteSession(first.stream);
+  EXPECT_TRUE(opened.get());
+  EXPECT_TRUE(AllGone({&first}));
+  EXPECT_TRUE(back.link->IsConnected());
+}
+
 TEST_F(ControllerTest, StoppedControllerStartsNothing) {
   Start();
   TestViewer viewer;

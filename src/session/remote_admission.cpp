@@ -241,10 +241,11 @@ int RemoteAdmission::Settle(const StreamPtr& stream, const RemoteRequest& reques
           viewer.type);
   if (session->IsRmmRemoteSession()) sessions_.UpdateRmmSessionPwdTtl();
   if (!older) return AUTH_OK;
-  sessions_.StopEnvMgr(older->handle());
   const auto deadline = std::chrono::steady_clock::now() + kOlderSessionEnds;
-  while (older->admitted() && std::chrono::steady_clock::now() < deadline)
+  while (older->admitted() && std::chrono::steady_clock::now() < deadline) {
+    sessions_.StopEnvMgr(older->handle());  // each time: it may only be about to run
     std::this_thread::sleep_for(10ms);
+  }
   return AUTH_OK;
 }
 
