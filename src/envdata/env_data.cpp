@@ -64,7 +64,6 @@ void CEnvData::DumpFeatures() {
   const uint32_t plugin_id = features_ >> 24;
   square_1024_ = plugin && (plugin_id == 0x07 || plugin_id == 0x09);
   if (square_1024_) UpdateVideoCfg(0, [](VideoCfg& cfg) { cfg.box = {1024, 1024}; });
-  if (plugin && plugin_id == 0x0B) LogInfo(LOG_OBJ, "[{}] camera_flag_ = true;", kTag);
   overlapping_ack_ = enabled(FEATURE_OVERLAPPING_ACK, "overlapping ack");
   small_screen_ = enabled(FEATURE_SMALL_SCREEN, "Small screen");
   if (features_ & FEATURE_FORCE_SOFTWARE)

@@ -74,10 +74,6 @@ VideoSize NegotiateSize(const RemoteRequest& request, bool shared, bool* keep) {
 
 std::shared_ptr<CEnvData> MakeEnvData(const RemoteRequest& request,
                                       const std::shared_ptr<Session>& session, bool shared) {
-  if (Xcb screen; screen.connect()) {
-    LogInfo(LOG_OBJ, "[{}] Screen bpp = {}, depth = {}", "Environ",
-            screen.get_root_bits_per_pixel(), screen.get_root_depth());
-  }
   auto env = std::make_shared<CEnvData>();
   const ViewerInfo& viewer = request.viewer;
   env->current_size_ = NegotiateSize(request, shared, &env->use_server_resolution_);
