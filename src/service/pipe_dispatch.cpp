@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "backend/backend_api.h"
+#include "backend/enrolment.h"
 #include "backend/results.h"
 #include "base/base_thread.h"
 #include "base/byte_reader.h"
@@ -52,6 +53,30 @@ Json ParseAgentData(const char* data, size_t size) {
   if (json && json->is_object()) return *json;
   LogError(LOG_OBJ, "[{}] Failed to parse {}", kTag, data);
   return nullptr;
+}
+
+/// Enrols the computer for that program, which alone learns the result. When it has gone, or this
+/// thread was interrupted, nothing more happens.
+void EnrolFor(const std::weak_ptr<PipeMgr>& asker, const ucred& peer, const std::string& code) {
+  const auto still_there = [&asker] {
+    auto program = asker.lock();
+    return program && program->running() && !ThreadInterrupted() ? program : nullptr;
+  };
+  int result = kEnrolmentRefused;
+  std::vector<std::string> messages = {
+      "You are not allowed to change the settings of remote access."};
+  // The orders of a team run as root, and this program may be anybody's who sits here.
+  const bool allowed = MayConfigure(peer);
+  if (!still_there()) return;
+  if (allowed) {
+    result = VerifyDeployCode(code, false, messages, true);
+  } else {
+    LogWarning(LOG_QMF, "[{}] User {} may not enrol this computer", kTag, peer.uid);
+  }
+  if (const auto program = still_there()) {
+    program->Send(QMFEAT_NOTIFY_BE_SERVER_DCODE_RESULT, result,
+                  messages.empty() ? "" : messages.front());
+  }
 }
 
 }  // namespace
@@ -157,19 +182,25 @@ void PipeDispatch::ApplySettings() {
   });
 }
 
-void PipeDispatch::Enrol(std::string code) {
+void PipeDispatch::Enrol(const std::string& code) {
   const auto program = g_PipeMgrs.Get(PIPE_GUI);
+  if (!program) return;
   std::lock_guard lock(task_mutex_);
-  if (!program || IsBusy(enrolment_)) return;
-  // The orders of a team run as root, and this program may be anybody's who sits here.
-  enrolment_ = std::async(std::launch::async, [this, peer = program->peer(), code] {
-    SetThreadName("Enrol");
-    interrupt_.Adopt();
-    if (MayConfigure(peer)) return parts_.controller->VerifyCode(code);
-    LogWarning(LOG_QMF, "[{}] User {} may not enrol this computer", kTag, peer.uid);
-    g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_DCODE_RESULT, kEnrolmentRefused,
-                    "You are not allowed to change the settings of remote access.");
-  });
+  const bool repeated = code == enrolment_code_ && program == enrolling_program_.lock();
+  if (repeated && IsBusy(enrolment_)) return;
+  // The one before may wait for a dialog that nobody sees any more.
+  interrupt_.Set();
+  interrupt_ = InterruptFlag();
+  enrolling_program_ = program;
+  enrolment_code_ = code;
+  enrolment_ = std::async(std::launch::async,
+                          [before = std::move(enrolment_), interrupt = interrupt_,
+                           asker = std::weak_ptr(program), peer = program->peer(), code]() mutable {
+                            SetThreadName("Enrol");
+                            before = {};  // waits for its end
+                            interrupt.Adopt();
+                            EnrolFor(asker, peer, code);
+                          });
 }
 
 void PipeDispatch::AnswerIsTeamAdmin(const char* data, size_t size) {

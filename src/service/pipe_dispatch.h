@@ -1,10 +1,12 @@
 #pragma once
 
 #include <future>
+#include <memory>
 #include <mutex>
+#include <string>
 
 #include "base/base_thread.h"
-#include "pipe/pipe_messages.h"
+#include "pipe/pipe_mgr.h"
 #include "service/parts.h"
 #include "service/update_dialogue.h"
 
@@ -28,13 +30,15 @@ class PipeDispatch {
 
   void Login();
   void ApplySettings();
-  void Enrol(std::string code);
+  void Enrol(const std::string& code);
   void AnswerIsTeamAdmin(const char* data, size_t size);
 
   const Parts& parts_;
   UpdateDialogue updates_;
-  InterruptFlag interrupt_;          // ends an enrolment with this object
-  std::mutex task_mutex_;            // guards the two below
+  std::mutex task_mutex_;            // guards what follows
   std::future<void> settings_task_;  // waits for the back-end machine to take new settings
   std::future<void> enrolment_;      // waits for the user, and for the back end
+  InterruptFlag interrupt_;          // ends it, for a newer one or with this object
+  std::string enrolment_code_;
+  std::weak_ptr<PipeMgr> enrolling_program_;
 };

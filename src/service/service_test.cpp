@@ -185,6 +185,28 @@ TEST_F(DispatchTest, EnrolsForThoseOnlyWhomPolkitAuthorises) {
   SetProcessEnv("PATH", *path);
 }
 
+TEST_F(DispatchTest, ANewEnrolmentEndsOneWhoseDialogNobodyAnswers) {
+  const std::string asked = directory_ / "asked";
+  const auto dialogs = [&asked] {
+    std::error_code none;
+    const auto size = std::filesystem::file_size(asked, none);
+    return none ? 0 : size;
+  };
+  std::ofstream(directory_ / "pkcheck") << "#!/bin/sh\nprintf x >>" << asked << "\n[ $(wc -c <"
+                                        << asked << ") = 1 ] && exec sleep 1000\nexit 1\n";
+  std::filesystem::permissions(directory_ / "pkcheck", std::filesystem::perms::owner_all);
+  const auto path = GetProcessEnv("PATH");
+  SetProcessEnv("PATH", directory_.string() + ":" + *path);
+  TestProgram stranger(PIPE_GUI, [](auto...) {}, {.pid = 42, .uid = 65534, .gid = 65534});
+  Send(PIPE_GUI, 15, 0, "CODE");
+  ASSERT_TRUE(Eventually([&] { return dialogs() == 1; }));
+  Send(PIPE_GUI, 15, 0, "CODE");  // the same once more
+  Send(PIPE_GUI, 15, 0, "OTHER");
+  EXPECT_EQ(stranger.Receive().cmd_id, 2);
+  EXPECT_EQ(dialogs(), 2u);
+  SetProcessEnv("PATH", *path);
+}
+
 TEST_F(DispatchTest, PassesOnWhatTheChatWindowSays) {
   Send(PIPE_CHAT, 38, 0, "17\0ann\0Hello"s);
   Send(PIPE_CHAT, 38, 1, "17\0ann\0Hello"s);  // belongs to a remote session

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "backend/enrolment.h"
 #include "base/identity.h"
 #include "base/json.h"
 #include "base/logger.h"
@@ -298,13 +297,6 @@ void CControlManager::UploadLogs() {
 
 void CControlManager::Redeploy(const std::string& code, bool reset, int64_t team_id) {
   ::Redeploy(*setup_.links, code, reset, team_id);
-}
-
-void CControlManager::VerifyCode(const std::string& code) {
-  std::vector<std::string> messages;
-  const int result = VerifyDeployCode(code, false, messages, true);
-  g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_DCODE_RESULT, result,
-                  messages.empty() ? "" : messages.front());
 }
 
 void CControlManager::PostToOthers(ObjEvent& event, bool queued, uint32_t session) {

@@ -88,8 +88,6 @@ class CControlManager : public CBaseObj, public ViewerSessions, public RunningSe
   /// The desktop program is told when the logs that the back end wants are on their way.
   void UploadLogs() override;
   void Redeploy(const std::string& code, bool reset, int64_t team_id) override;
-  /// Tries a deployment code for the desktop program, and tells it the result.
-  void VerifyCode(const std::string& code);
   /// The data of the oldest session; null when there is none.
   std::shared_ptr<CEnvData> GetFirstSession() const;
 
