@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <sys/time.h>
+#include <unistd.h>
 
 #include <memory>
 #include <string>
@@ -43,8 +44,10 @@ class TestProgram {
   /// The next message of the service; one of type -1 when none comes within 10 s.
   Message Receive() {
     char header[kPipeHeaderSize] = {};
-    if (recv(socket_.get(), header, sizeof header, MSG_WAITALL) != ssize_t(sizeof header))
-      return {};
+    // With a limit, any signal of the process cuts the wait off.
+    const ssize_t size =
+        TEMP_FAILURE_RETRY(recv(socket_.get(), header, sizeof header, MSG_WAITALL));
+    if (size != ssize_t(sizeof header)) return {};
     ByteReader reader(header, sizeof header);
     reader.Skip(4);
     Message message;
