@@ -202,7 +202,8 @@ TEST_F(BackendMachTest, SettingsThatCannotBeReadForAWhileAreKept) {
   std::ofstream(file, std::ios::app) << "a line without its sign\n";
   mach_->Signal(PROSIG_SYS2BE_DISCONNECT);
   std::this_thread::sleep_for(300ms);  // until the machine has given up on its first look
-  fs::copy(directory_ / "good", file, fs::copy_options::overwrite_existing);
+  // In one step: an empty file could be read, and would be stored with a new identity.
+  fs::rename(directory_ / "good", file);
   EXPECT_TRUE(backend_.WaitFor("PUT /user", 2));
   EXPECT_EQ(Setting("CloudTeamCode"), "TEAM1");
 }
