@@ -202,6 +202,7 @@ class SessionTest:
         usual = backend.answers["POST /session"]
         watching = self.open("witness")
         self.see(watching)
+        self.assertTrue(wait_for(lambda: watching.session_id))  # its start has been reported
         backend.answers["POST /session"] = SILENT
         late = self.open("late")  # its start is reported now, and its end
         self.see(late)
