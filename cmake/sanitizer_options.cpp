@@ -6,7 +6,9 @@
 
 QM_EXPORTED const char* __asan_default_options();
 QM_EXPORTED const char* __asan_default_options() {
-  return "detect_stack_use_after_return=1:strict_string_checks=1";
+  // GTK parses its style sheets with strspn, and the strict check measures the whole rest of the
+  // sheet at each call: a window takes seconds to start.
+  return "detect_stack_use_after_return=1:strict_string_checks=1:intercept_strspn=0";
 }
 
 QM_EXPORTED const char* __ubsan_default_options();

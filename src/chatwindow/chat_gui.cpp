@@ -2,6 +2,7 @@
 
 #include <libintl.h>
 
+#include <algorithm>
 #include <iterator>
 
 #include "dbus/glib_pointers.h"
