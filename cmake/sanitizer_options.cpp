@@ -27,7 +27,8 @@ QM_EXPORTED const char* __tsan_default_suppressions() {
   return "race:ossl_ht_get\n"
          "race:libglib-2.0\n"
          "race:libgobject-2.0\n"
-         "race:libgio-2.0\n";
+         "race:libgio-2.0\n"
+         "race:libpulsecommon\n";
 }
 
 // Caches that these libraries keep until the process ends.

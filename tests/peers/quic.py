@@ -9,6 +9,7 @@ Python has no QUIC: the program quic_peer speaks it. The road of one channel:
 
 import json
 import os
+import select
 import subprocess
 import threading
 
@@ -25,22 +26,25 @@ class QuicRelay:
         self.environment = {**os.environ, "TSAN_OPTIONS": "report_thread_leaks=0"}
         self.port = port
         self.one_at_a_time = threading.Lock()  # a host's command doesn't tell its viewer
-        self.process = subprocess.Popen([program, "--relay-quic", str(port), pem], text=True,
+        # Unbuffered: select must see each line that is still to be read.
+        self.process = subprocess.Popen([program, "--relay-quic", str(port), pem], bufsize=0,
                                         stdin=subprocess.PIPE, stdout=subprocess.PIPE)
 
     def answer(self):
         """What the relay adds to its qms_connect answer."""
         return {"quic": {"ip": "127.0.0.1", "port": self.port}}
 
-    def receive(self):
+    def receive(self, timeout=15):
         """The next command of a host."""
+        if not select.select([self.process.stdout], [], [], timeout)[0]:
+            raise TimeoutError("no command of a host by QUIC")
         line = self.process.stdout.readline()
         if not line:
             raise LinkClosed
         return json.loads(line)
 
     def connect(self, turn=False):
-        """Waits for a host to register and brings a viewer to it."""
+        """Brings a viewer to the host that registers, or has done so."""
         while self.receive()["cmd"] != 1:
             pass
         viewer = subprocess.Popen(
@@ -50,8 +54,7 @@ class QuicRelay:
         bind = {"peer_key": "p", "turn": {"enable": turn},
                 "stun": {"enable": not turn, "address": address},
                 "direct": {"enable": False, "address": []}}
-        self.process.stdin.write(json.dumps({"cmd": 3, "bind": bind}) + "\n")
-        self.process.stdin.flush()
+        self.process.stdin.write(json.dumps({"cmd": 3, "bind": bind}).encode() + b"\n")
         if self.receive().get("result") != 1:
             raise AssertionError("the host refused the viewer")
         return QuicLink(_Stream(viewer))

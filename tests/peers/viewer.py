@@ -7,7 +7,6 @@ import operator
 import struct
 import threading
 import time
-from concurrent.futures import ThreadPoolExecutor
 from types import SimpleNamespace
 
 from relay import HEARTBEAT, LinkClosed
@@ -135,11 +134,10 @@ class Viewer:
         if not quic:
             channel = self.request_channel()
             return self._granted(channel), Link(self.relay.take("remote"))
-        with quic.one_at_a_time, ThreadPoolExecutor(1) as pool:
-            direct = pool.submit(quic.connect)
+        with quic.one_at_a_time:
             channel = self.request_channel(quicVersion=3)
             key, relay_link = self._granted(channel), Link(self.relay.take("remote"))
-            link = direct.result(30)
+            link = quic.connect()
         link.relay_link = relay_link  # it stays, and ends the session when it is lost
         return key, link
 

@@ -10,6 +10,11 @@ UdpPort::Bytes WithNul(const std::string& text) {
   return std::as_bytes(std::span(text.c_str(), text.size() + 1));
 }
 
+/// Whether a QUIC packet begins a connection. None comes once the host has sent a command.
+bool IsInitial(UdpPort::Bytes packet) {
+  return !packet.empty() && (packet[0] & std::byte{0xF0}) == std::byte{0xC0};
+}
+
 }  // namespace
 
 QuicRelay::QuicRelay(std::string directory, uint16_t port)
@@ -29,7 +34,7 @@ void QuicRelay::OnDatagram(const sockaddr_in& from, UdpPort::Bytes datagram) {
   if (datagram.size() < 8) return;
   const int type = static_cast<int>(datagram[0]);
   if (type == 1) {
-    Host& host = Accept(from);
+    Host& host = Accept(from, IsInitial(datagram.subspan(8)));
     socket_.Send(Address("127.0.0.1", host.server->local_port()), {datagram.subspan(8)});
   } else if (type == 2 && !hosts_.empty()) {
     const bool from_host = from == hosts_.back().address;
@@ -38,10 +43,13 @@ void QuicRelay::OnDatagram(const sockaddr_in& from, UdpPort::Bytes datagram) {
   }
 }
 
-QuicRelay::Host& QuicRelay::Accept(const sockaddr_in& from) {
-  for (Host& host : hosts_)
-    if (host.address == from) return host;
+QuicRelay::Host& QuicRelay::Accept(const sockaddr_in& from, bool initial) {
   std::lock_guard lock(mutex_);
+  for (Host& host : hosts_) {
+    if (host.address != from) continue;
+    if (!initial || !host.stream) return host;
+    host.address = {};  // its port is another host's now
+  }
   Host& host = hosts_.emplace_back();
   host.address = from;
   Quic::Events events{.connected = [] {},

@@ -34,7 +34,7 @@ class QuicRelay {
   };
 
   void OnDatagram(const sockaddr_in& from, UdpPort::Bytes datagram);
-  Host& Accept(const sockaddr_in& from);
+  Host& Accept(const sockaddr_in& from, bool initial);
   void OnCommand(Host& host, ssl_st* stream, std::string text);
 
   const std::string directory_;
