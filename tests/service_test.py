@@ -322,31 +322,70 @@ class Bus(ServiceTest):
 
 
 class Desktop(ServiceTest):
-    def start_desktop(self, session, uid, key_owner=None):
-        """An X server of that user and one process which knows the way to it."""
+    def start_desktop(self, session, uid, key_owner=None, server=None, options=()):
+        """An X server, of that user as a rule, and one process which knows the way to it."""
         # Servers of the same number would fight over a file in /tmp, whatever their namespace.
         display = f":{random.randrange(100, 50000)}"
         key, server_key = f"/run/key{display}", f"/run/server_key{display}"
         for path, owner in ((key, key_owner or uid), (server_key, uid)):
             subprocess.run(["xauth", "-q", "-f", path, "add", display, ".", "5e" * 16], check=True)
             os.chown(path, owner, uid)
-        self.spawn("Xvfb", display, "-auth", server_key, "-nolock", "-nolisten", "tcp", user=uid,
-                   stderr=subprocess.DEVNULL)
+        self.spawn("Xvfb", display, "-auth", server_key, "-nolock", "-nolisten", "tcp", *options,
+                   user=uid if server is None else server, stderr=subprocess.DEVNULL)
         self.assertTrue(wait_for(lambda: os.path.exists(f"/tmp/.X11-unix/X{display[1:]}")))
         self.addCleanup(pathlib.Path(f"/tmp/.X{display[1:]}-lock").unlink, missing_ok=True)
-        process = self.spawn("sleep", "600", user=uid, env={
-            "PATH": os.environ["PATH"], "DISPLAY": display, "XAUTHORITY": key,
-            "DBUS_SESSION_BUS_ADDRESS": f"unix:path=/run/user/{uid}/bus"})
-        group = pathlib.Path(f"/sys/fs/cgroup/user.slice/user-{uid}.slice/session-{session}.scope")
-        group.mkdir(parents=True)
-        (group / "cgroup.procs").write_text(f"{process.pid}\n")
+        self.register(session, uid, display)
         return display
+
+    def register(self, session, uid, *displays):
+        """A process for each display that a user names in his session."""
+        for display in displays:
+            process = self.spawn("sleep", "600", user=uid, env={
+                "PATH": os.environ["PATH"], "DISPLAY": display, "XAUTHORITY": f"/run/key{display}",
+                "DBUS_SESSION_BUS_ADDRESS": f"unix:path=/run/user/{uid}/bus"})
+            self.join_session(session, uid, process.pid)
+
+    @staticmethod
+    def join_session(session, uid, pid):
+        group = pathlib.Path(f"/sys/fs/cgroup/user.slice/user-{uid}.slice/session-{session}.scope")
+        group.mkdir(parents=True, exist_ok=True)
+        with (group / "cgroup.procs").open("a") as processes:
+            processes.write(f"{pid}\n")
 
     def test_hands_no_key_of_others_to_a_users_display(self):
         self.start_desktop("c1", USER, key_owner=OTHER_USER)
         log_in("c1", USER)
         self.start()
         self.expect_log("Failed to connect X server of user")
+
+    def test_leads_no_user_to_the_display_of_another(self):
+        closed = [self.start_desktop(f"c{server}", OTHER_USER, server=server)
+                  for server in (OTHER_USER, 0)]
+        self.register("c1", USER, *closed)
+        log_in("c1", USER)
+        self.start()
+        self.expect_log("Failed to connect X server of user")
+        own = self.start_desktop("c1", USER)
+        log_in("c2", OTHER_USER)
+        self.expect_log("UID changed")
+        log_in("c1", USER)
+        self.expect_log(f"Set env DISPLAY = {own},")
+
+    def test_passes_by_a_false_display(self):
+        display = self.start_desktop("c1", USER, options=["-nolisten", "local"])
+        false = socket.socket(socket.AF_UNIX, socket.SOCK_STREAM)
+        false.bind(f"\0/tmp/.X11-unix/X{display[1:]}")
+        pid = os.fork()
+        if pid == 0:  # the kernel remembers who begins to listen
+            os.setuid(OTHER_USER)
+            false.listen()
+            os._exit(0)
+        os.waitpid(pid, 0)
+        log_in("c1", USER)
+        self.start()
+        self.expect_log(f"Set env DISPLAY = {display},")
+        false.settimeout(5)
+        self.assertEqual(false.accept()[0].recv(1), b"", "he hears nothing")
 
     def test_follows_the_active_user(self):
         self.start()

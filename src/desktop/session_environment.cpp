@@ -17,6 +17,7 @@
 #include "base/text.h"
 #include "desktop/active_session_monitor.h"
 #include "desktop/launch.h"
+#include "desktop/x_connect.h"
 
 namespace Systemd {
 namespace {
@@ -98,12 +99,17 @@ bool ActiveSessionMonitor::SetupSessionEnv() {
       "service = {}, desktop = {}",
       s.id, s.session_type, s.session_class, s.user, s.uid, s.display, s.service, s.desktop);
   if (geteuid() != 0) {
+    SetDisplayLimits({.server = geteuid()});
     s.xdg_runtime_dir = GetProcessEnv("XDG_RUNTIME_DIR").value_or("");
     return true;
   }
 
   xcb_.Disconnect();
   ForgetDisplay();
+  DisplayLimits limits = {.server = s.uid};
+  // The login screen's programs are the system's own, and some keys of theirs are root's.
+  if (!s.IsGreeter()) limits.reader = {.uid = s.uid, .gid = s.gid, .groups = {s.gid}};
+  SetDisplayLimits(limits);
   SearchEnvFromCgroups();
   // A server whose only client leaves resets itself and refuses others meanwhile: keep what stands.
   bool connected = xcb_.Connected();
@@ -112,11 +118,17 @@ bool ActiveSessionMonitor::SetupSessionEnv() {
     Log(LOG_QMF, search_level_, "[Systemd] Forcing DISPLAY = {}", forced);
     s.display = forced;
     connected = false;
+    limits = {};  // root chose it, whoever runs it
   }
   if (auto forced = Registry::Instance().ReadString("ForceXauthority"); !forced.empty()) {
     Log(LOG_QMF, search_level_, "[Systemd] Forcing XAUTHORITY = {}", forced);
     s.xauthority = forced;
     connected = false;
+    limits.reader.reset();
+  }
+  if (!connected) {
+    ForgetDisplay();
+    SetDisplayLimits(limits);
   }
   if (!s.xauthority.empty()) SetProcessEnv("XAUTHORITY", s.xauthority);
 

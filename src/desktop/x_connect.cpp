@@ -14,7 +14,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/base_thread.h"
@@ -35,18 +37,26 @@ UniqueFd Connect(const sockaddr* address, socklen_t size) {
   return connect(socket.get(), address, size) == 0 ? std::move(socket) : UniqueFd();
 }
 
+/// Whether that user or root runs the server. One on the network is nobody's.
+bool IsRunBy(uid_t user, const UniqueFd& server) {
+  ucred peer{};
+  socklen_t size = sizeof(peer);
+  return getsockopt(server.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 &&
+         (peer.uid == 0 || peer.uid == user);
+}
+
 /// Servers listen on an abstract address, which no cleaning of /tmp takes away, on a path of the
-/// same name, or on both.
-UniqueFd ConnectLocal(int display) {
+/// same name, or on both. Any program can take the one that is free.
+UniqueFd ConnectLocal(int display, std::optional<uid_t> owner) {
   const std::string path = "/tmp/.X11-unix/X" + std::to_string(display);
-  sockaddr_un address = {.sun_family = AF_UNIX};
-  path.copy(address.sun_path + 1, path.size());
-  const socklen_t size = offsetof(sockaddr_un, sun_path) + 1 + path.size();
-  UniqueFd socket = Connect(reinterpret_cast<const sockaddr*>(&address), size);
-  if (socket) return socket;
-  address = {.sun_family = AF_UNIX};
-  path.copy(address.sun_path, path.size());
-  return Connect(reinterpret_cast<const sockaddr*>(&address), size);
+  for (const size_t begin : {1, 0}) {
+    sockaddr_un address = {.sun_family = AF_UNIX};
+    path.copy(address.sun_path + begin, path.size());
+    const socklen_t size = offsetof(sockaddr_un, sun_path) + 1 + path.size();
+    UniqueFd socket = Connect(reinterpret_cast<const sockaddr*>(&address), size);
+    if (socket && (!owner || IsRunBy(*owner, socket))) return socket;
+  }
+  return UniqueFd();
 }
 
 /// `raw`: receives the address as authority files hold it.
@@ -68,26 +78,41 @@ UniqueFd ConnectHost(const char* host, int display, std::string* raw) {
   return UniqueFd();
 }
 
-/// Whether the owner of a file may see the key in it go to that server. The user who names both
-/// could otherwise have root fetch the key to somebody else's display for him.
-bool MayKnow(const UniqueFd& server, uid_t owner) {
-  if (geteuid() != 0) return true;
-  ucred peer{};
-  socklen_t size = sizeof(peer);
-  const bool local =
-      getsockopt(server.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.pid != 0;
-  return local && (peer.uid == 0 || peer.uid == owner);
+/// What the environment says of the desktop, and how far it is believed.
+struct Target {
+  std::string display;
+  std::string key_file;
+  DisplayLimits limits;
+};
+
+/// With EnvironmentLock, since they belong to its variables.
+DisplayLimits& Limits() {
+  static auto* limits = new DisplayLimits;
+  return *limits;
 }
 
-/// The key for that display of one of these computers; empty when there is none.
-std::string FindKey(const UniqueFd& server, const std::vector<std::string>& computers,
-                    const std::string& display) {
-  std::string path = GetProcessEnv("HOME").value_or("") + "/.Xauthority";
-  path = GetProcessEnv("XAUTHORITY").value_or(path);
-  UniqueFd file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+Target GetTarget(const char* display) {
+  const EnvironmentLock lock;
+  const std::string usual = GetProcessEnv("HOME").value_or("") + "/.Xauthority";
+  return {display ? display : GetProcessEnv("DISPLAY").value_or(""),
+          GetProcessEnv("XAUTHORITY").value_or(usual), Limits()};
+}
+
+UniqueFd OpenKeyFile(const Target& target) {
+  std::optional<UserRights> rights;
+  if (target.limits.reader && !rights.emplace(*target.limits.reader)) return UniqueFd();
+  return OpenNamed(target.key_file, O_RDONLY | O_NONBLOCK);
+}
+
+/// The key for that display of one of these computers; empty when there is none. The owner of the
+/// file must be one who may see it go to that server: who names both could otherwise have root
+/// fetch it to somebody else's display for him.
+std::string FindKey(const Target& target, const UniqueFd& server,
+                    const std::vector<std::string>& computers, const std::string& display) {
+  UniqueFd file = OpenKeyFile(target);
   struct stat status = {};
   if (!file || fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode) ||
-      !MayKnow(server, status.st_uid))
+      (geteuid() == 0 && !IsRunBy(status.st_uid, server)))
     return "";
   const Owned<FILE, fclose> stream(fdopen(file.release(), "r"));
   while (const Owned<Xauth, XauDisposeAuth> entry{XauReadAuth(stream.get())}) {
@@ -122,6 +147,11 @@ bool IsWhole(const xcb_setup_t& setup) {
 
 }  // namespace
 
+void SetDisplayLimits(DisplayLimits limits) {
+  const EnvironmentLock lock;
+  Limits() = std::move(limits);
+}
+
 XTimeLimit::XTimeLimit(int socket) : socket_(fcntl(socket, F_DUPFD_CLOEXEC, 0)) {
   thread_ = std::thread([this] {
     SetThreadName("XTimeLimit");
@@ -141,7 +171,8 @@ XTimeLimit::~XTimeLimit() {
 }
 
 xcb_connection_t* ConnectX(const char* display, int* screen) {
-  const std::string name = display ? display : GetProcessEnv("DISPLAY").value_or("");
+  const Target target = GetTarget(display);
+  const std::string& name = target.display;
   char* parsed_host = nullptr;
   int number = 0;
   // An empty name would make the library look at the environment itself.
@@ -153,14 +184,15 @@ xcb_connection_t* ConnectX(const char* display, int* screen) {
   UniqueFd socket;
   if (valid) {
     const bool local = !*host || strcmp(host.get(), "unix") == 0;
-    socket = local ? ConnectLocal(number) : ConnectHost(host.get(), number, &computers[1]);
+    socket = local ? ConnectLocal(number, target.limits.server)
+                   : ConnectHost(host.get(), number, &computers[1]);
   }
   if (!socket) return xcb_connect_to_fd(-1, nullptr);
 
   char own_name[256] = "";
   gethostname(own_name, sizeof(own_name) - 1);
   computers[0] = own_name;
-  std::string type(kCookie), key = FindKey(socket, computers, std::to_string(number));
+  std::string type(kCookie), key = FindKey(target, socket, computers, std::to_string(number));
   xcb_auth_info_t authority = {static_cast<int>(type.size()), type.data(),
                                static_cast<int>(key.size()), key.data()};
   const XTimeLimit limit(socket.get());

@@ -2,9 +2,11 @@
 
 #include <condition_variable>
 #include <mutex>
+#include <optional>
 #include <thread>
 
 #include "base/unique_fd.h"
+#include "base/user_rights.h"
 
 struct xcb_connection_t;
 
@@ -14,6 +16,15 @@ struct xcb_connection_t;
 /// `display` null: the one that DISPLAY names. XAUTHORITY names the file with the key. Never
 /// null; xcb_connection_has_error tells. The caller disconnects.
 xcb_connection_t* ConnectX(const char* display, int* screen = nullptr);
+
+/// How far DISPLAY and XAUTHORITY are believed. A user chooses what they say on his desktop, and
+/// any program can listen where a display would.
+struct DisplayLimits {
+  std::optional<uid_t> server;        // only he or root may run the server; empty: anybody
+  std::optional<UserAccount> reader;  // with whose rights the key is read; empty: one's own
+};
+/// For all later connections. To be set before those variables.
+void SetDisplayLimits(DisplayLimits limits);
 
 /// Cuts the connection, which ends whatever waits for its server, unless this object dies
 /// within 3 s.
