@@ -1,6 +1,7 @@
 #include "dragdrop/fuse_mount.h"
 
 #include <fcntl.h>
+#include <mntent.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/mount.h>
@@ -8,10 +9,10 @@
 #include <sys/statvfs.h>
 #include <unistd.h>
 
+#include <array>
+#include <cstdio>
 #include <cstring>
 #include <ctime>
-#include <fstream>
-#include <sstream>
 #include <vector>
 
 #define FUSE_USE_VERSION 26
@@ -341,17 +342,15 @@ FuseMount::~FuseMount() {
 }
 
 void FuseMount::CleanUp() {
-  // "36 35 98:0 / /run/user/1000/quillmerefuse rw,nosuid - fuse quillmerefuse rw,user_id=0,..."
-  const std::string mark = std::string(" - fuse ") + kFileSystem + " ";
-  const std::string owner = "user_id=" + std::to_string(geteuid()) + ",";
-  std::ifstream mounts("/proc/self/mountinfo");
+  const std::string owner = "user_id=" + std::to_string(geteuid());
+  const Owned<FILE, endmntent> table(setmntent("/proc/self/mounts", "re"));
+  std::array<char, 16384> buffer;
+  mntent entry;
   std::vector<std::string> paths;
-  for (std::string line; std::getline(mounts, line);) {
-    if (line.find(mark) == std::string::npos || line.find(owner) == std::string::npos) continue;
-    std::istringstream words(line);
-    std::string path;
-    for (int i = 0; i < 5; ++i) words >> path;
-    paths.push_back(path);
+  while (table && getmntent_r(table.get(), &entry, buffer.data(), buffer.size())) {
+    if (strcmp(entry.mnt_type, "fuse") == 0 && strcmp(entry.mnt_fsname, kFileSystem) == 0 &&
+        hasmntopt(&entry, owner.c_str()))
+      paths.push_back(entry.mnt_dir);
   }
   for (const std::string& path : paths) {
     LogInfo(LOG_QMF, "[{}] Removing the mount of an earlier run: {}", kTag, path);

@@ -193,8 +193,17 @@ TEST_F(FuseMountTest, CleansUpAfterAKilledRun) {
   ASSERT_EQ(status, 0);
   EXPECT_EQ(access((place_ + "/a").c_str(), F_OK), -1);
   EXPECT_EQ(errno, ENOTCONN);
+
+  // Another user gives one of his own the same name, and its place the rest of the words.
+  const std::string foreign = directory_.path() + "/user_id=0,";
+  mkdir(foreign.c_str(), 0755);
+  const UniqueFd driver(open("/dev/fuse", O_RDWR | O_CLOEXEC));
+  const std::string options =
+      "rootmode=40000,user_id=4243,group_id=0,fd=" + std::to_string(driver.get());
+  ASSERT_EQ(mount("quillmerefuse", foreign.c_str(), "fuse", 0, options.c_str()), 0);
   FuseMount::CleanUp();
   EXPECT_FALSE(fs::exists(place_));
+  EXPECT_EQ(umount2(foreign.c_str(), MNT_DETACH), 0);
 }
 
 TEST(Nautilus, DragsFromItsThirdVersionOn) {
