@@ -50,17 +50,22 @@ void PrintLog::ReadLines(std::vector<std::string>* documents) {
       if (line_.size() < kLongestLine) line_ += c;
       continue;
     }
-    const std::string line = std::exchange(line_, "");
-    if (const size_t at = line.find(kCreated); at != line.npos) {
+    // "Fri Dec 25 21:32:41 2026  [DEBUG] text": what somebody prints can have any title, and some
+    // of the texts repeat it.
+    std::string line = std::exchange(line_, "");
+    const size_t end = line.find("] ");
+    if (end == line.npos) continue;  // the rest of such a title
+    line.erase(0, end + 2);
+    if (line.starts_with(kCreated)) {
       if (!pending_.empty()) {
         LogError(LOG_QMF,
                  "[{}] Previous print file processing did not complete successfully, filename: {}",
                  kTag, pending_);
       }
-      pending_ = line.substr(at + kCreated.size());
+      pending_ = line.substr(kCreated.size());
       LogInfo(LOG_QMF, "[{}] Printer log get output filename: {}", kTag, pending_);
     }
-    if (line.find(kFinished) != line.npos && !pending_.empty())
+    if (line.starts_with(kFinished) && !pending_.empty())
       documents->push_back(std::exchange(pending_, ""));
   }
 }

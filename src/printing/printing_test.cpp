@@ -59,7 +59,7 @@ TEST_F(PrintingTest, AJobsDocumentIsKnownByNumberOrTime) {
 }
 
 TEST_F(PrintingTest, TheLogIsReadOnAcrossRotations) {
-  const std::string finished = "PDF creation successfully finished for ann\n";
+  const std::string finished = "Mon  [STATUS] PDF creation successfully finished for ann\n";
   const auto created = [](const std::string& name) {
     return "Mon  [DEBUG] output filename created: " + name + "\n";
   };
@@ -70,6 +70,12 @@ TEST_F(PrintingTest, TheLogIsReadOnAcrossRotations) {
   EXPECT_THAT(log.Poll(), ElementsAre());
   Append("log", "essfully finished\n" + finished + created("/d") + finished);
   EXPECT_THAT(log.Poll(), ElementsAre("/c", "/d"));
+
+  // Some lines repeat the title, which anybody may choose.
+  for (const std::string& title : {created("/secret"), finished})
+    Append("log", "Mon  [DEBUG] found title in ps code: " + title);
+  Append("log", "output filename created: /secret\n" + finished);
+  EXPECT_THAT(log.Poll(), ElementsAre());
 
   Append("log", created("/e") + finished);
   fs::rename(Path("log"), Path("log.1"));
