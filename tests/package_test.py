@@ -4,6 +4,7 @@ Usage: package_test.py PROGRAM_DIR BUILD_DIR [unittest arguments]
 """
 
 import grp
+import os
 import pathlib
 import re
 import shutil
@@ -65,9 +66,33 @@ class PackageTest(unittest.TestCase):
         self.assertEqual(table.read_text(), "")
         (INSTALLED / "log/qmf.log").touch()
         for command in (["mv", "config/ssl", "config/old"], ["touch", "config/ssl/openssl.cnf"],
-                        ["mv", "log/qmf.log", "log/old"], ["touch", "new"]):
+                        ["mv", "log/qmf.log", "log/old"], ["touch", "new"],
+                        ["ln", "-s", "/etc/shadow", "log/qmf.1.log"]):
             with self.subTest(command):
                 self.assertNotEqual(self.as_member(*command).returncode, 0)
+
+    def test_members_keep_a_log_and_leave_no_link_to_an_update(self):
+        log = INSTALLED / "log/qmu.log"
+
+        def logs(**user):
+            before = log.stat().st_size
+            subprocess.run([INSTALLED / "QMUtility", "--version"], stdout=subprocess.DEVNULL,
+                           check=True, **user)
+            return log.stat().st_size > before
+
+        member = {"user": MEMBER, "group": MEMBER, "extra_groups": [GROUP]}
+        self.assertTrue(logs(**member))
+        with log.open("a") as full:
+            full.write("x" * 2**20)
+        subprocess.run([INSTALLED / "QMUtility", "--version"], stdout=subprocess.DEVNULL)
+        self.assertLess(log.stat().st_size, 2**20, "begun anew")
+        self.assertTrue(logs(**member))
+
+        (INSTALLED / "log").chmod(0o3775)  # as it once was
+        self.as_member("ln", "-s", "/run/victim", "log/qmf.log")
+        install()
+        self.assertEqual(os.listdir(INSTALLED / "log"), ["qmu.log", "qmu.1.log"])
+        self.assertTrue(logs(**member))
 
     def test_an_update_has_a_higher_version(self):
         settings = (BUILD_DIR / "CPackConfig.cmake").read_text()

@@ -225,11 +225,11 @@ TEST(Identity, NetworkDevicesAreComplete) {
 
 TEST(Logger, ServiceStartsBothLogs) {
   InitLogging();
-  for (const char* name : {"/log", "/config"}) {
+  for (const auto& [name, mode] : {std::pair("/log", 02755u), std::pair("/config", 02775u)}) {
     std::string directory = GetExeDir() + name;
     struct stat status;
     ASSERT_EQ(stat(directory.c_str(), &status), 0);
-    EXPECT_EQ(status.st_mode & 07777, 02775u);
+    EXPECT_EQ(status.st_mode & 07777, mode);
   }
   for (const char* name : {"/log/qms.log", "/log/qmf.log"})
     EXPECT_THAT(TextOf(GetExeDir() + name),

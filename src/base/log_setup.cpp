@@ -2,7 +2,6 @@
 
 #include <grp.h>
 #include <openssl/crypto.h>
-#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -15,19 +14,17 @@
 
 namespace {
 
-constexpr char kOwner[] = "quillmere-streamer";
+constexpr char kGroup[] = "quillmere-streamer";
 constexpr char kTag[] = "Core";
 
-/// An existing directory stays as it is. The account may be missing in a copy that
-/// nobody installed; the directory is then ours.
+/// An existing directory stays as it is. The group may be missing in a copy that nobody installed.
 void MakeLogDir(const std::string& path, mode_t mode) {
   struct stat status;
   if (stat(path.c_str(), &status) == 0) return;
   mkdir(path.c_str(), mode);
   chmod(path.c_str(), mode);  // whatever the umask took away
-  const passwd* user = getpwnam(kOwner);
-  const group* group = getgrnam(kOwner);
-  if (user && group && chown(path.c_str(), user->pw_uid, group->gr_gid) == 0)
+  const group* group = getgrnam(kGroup);
+  if (group && chown(path.c_str(), static_cast<uid_t>(-1), group->gr_gid) == 0)
     chmod(path.c_str(), mode);  // a change of owner clears the set-group-id bit
 }
 
@@ -39,7 +36,7 @@ const char* GetRevision() { return QM_REVISION; }
 
 void InitLogging() {
   std::string directory = GetExeDir() + "/log";
-  MakeLogDir(directory, 02775);
+  MakeLogDir(directory, 02755);  // root writes here, and follows links
   MakeLogDir(directory + "/user", 0777);
 
   auto& registry = Registry::Instance();

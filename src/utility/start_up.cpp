@@ -50,7 +50,7 @@ void SetupLogAndRegistry() {
   const std::string name = GetProgramName(), directory = GetExeDir();
   const bool launcher = name == kLauncherName;
   if (name == "QMUtility") {
-    mkdir((directory + "/log").c_str(), 02775);
+    mkdir((directory + "/log").c_str(), 02755);
     umask(002);
     OpenLog(directory + "/log/qmu.log", false);
   } else if (launcher || name == "qmu") {
