@@ -263,9 +263,26 @@ class LocalSockets(ServiceTest):
         subprocess.run(["mount", "--bind", config, config], check=True)
         subprocess.run(["mount", "-o", "remount,ro,bind", config], check=True)
         self.addCleanup(subprocess.run, ["umount", "-l", config], check=True)  # maybe in use
-        request(3)
+        self.assertEqual(self.ask_for_new_id(), 0)
         self.expect_log("the old one stays", 20)
         self.expect_log("Login request")
+
+    def ask_for_new_id(self, **who):
+        asker = request(3, **who)
+        asker.settimeout(20)
+        return struct.unpack("<II", asker.recv(8, socket.MSG_WAITALL))[1]
+
+    def test_only_administrators_give_a_teams_computer_a_new_id(self):
+        config = self.dir / "config/global.conf"
+        config.write_text("[DEFAULT]\nLogLevel=1\nCloudTeamName=T\nCloudTeamOwner=O\nCloudDCode=D\n"
+                          "ServerUUID=the-old-one\n")
+        log_in("c1", USER)
+        service = self.start()
+        self.assertEqual(self.ask_for_new_id(uid=USER), 0)
+        self.assertIn("the-old-one", config.read_text())
+        self.assertEqual(self.ask_for_new_id(), 1)
+        self.assertEqual(service.wait(10), 0)
+        self.assertNotIn("the-old-one", config.read_text())
 
     def test_many_clients_leave_nothing_behind(self):
         service = self.start()

@@ -28,8 +28,8 @@ constexpr uint32_t kRequestMagic = 0x6f534533;
 constexpr size_t kFirstRecord = 8;
 constexpr uint32_t kLongestHelloName = 256;
 
-/// Only an upload is answered, with {u32 1, u32 succeeded}. The connection closes when the request
-/// is done, or at once when too many are waiting.
+/// An upload and a new device id are answered, with {u32 1, u32 succeeded}. The connection closes
+/// when the request is done, or at once when too many are waiting.
 enum UtilityRequest : uint32_t {
   CLI_REQ_UPLOAD_LOG = 1,
   CLI_REQ_SET_DEVNAME = 2,

@@ -49,12 +49,14 @@ Peer::Peer(const UniqueFd& socket) {
   is_administrator = is_desktop_user || HasConfigGroup(GroupsOf(socket, process.gid));
 }
 
-bool MayConfigure(const ucred& process) {
+bool MayConfigure(const ucred& process, bool may_ask) {
   if (process.uid == 0 || process.uid == geteuid()) return true;
   const auto account = UserAccount::Find(process.uid);
   if (account && HasConfigGroup(account->groups)) return true;
   // With the user's id, so that no other process that gets the number answers for him.
   const std::string subject = fmt::format("{},0,{}", process.pid, process.uid);
-  return SystemFull("pkcheck", {"--action-id", "com.quillmere.streamer.config", "--process",
-                                subject, "--allow-user-interaction"}) == 0;
+  std::vector<std::string> arguments = {"--action-id", "com.quillmere.streamer.config", "--process",
+                                        subject};
+  if (may_ask) arguments.push_back("--allow-user-interaction");
+  return SystemFull("pkcheck", arguments) == 0;
 }

@@ -21,6 +21,6 @@ struct Peer {
 bool IsDesktopUser(uid_t uid);
 
 /// Whether that program may change what the whole computer belongs to: root's, that of a member of
-/// the configuration file's group, or one that polkit authorises. For the last its user may have to
-/// type a password, which this waits for.
-bool MayConfigure(const ucred& process);
+/// the configuration file's group, or one that polkit authorises. With `may_ask` its user can type
+/// a password for the last, which this waits for.
+bool MayConfigure(const ucred& process, bool may_ask);

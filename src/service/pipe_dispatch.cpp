@@ -66,7 +66,7 @@ void EnrolFor(const std::weak_ptr<PipeMgr>& asker, const ucred& peer, const std:
   std::vector<std::string> messages = {
       "You are not allowed to change the settings of remote access."};
   // The orders of a team run as root, and this program may be anybody's who sits here.
-  const bool allowed = MayConfigure(peer);
+  const bool allowed = MayConfigure(peer, true);
   if (!still_there()) return;
   if (allowed) {
     result = VerifyDeployCode(code, false, messages, true);

@@ -14,6 +14,7 @@
 #include "base/quit_flag.h"
 #include "pipe/pipe_table.h"
 #include "presence/be_mach.h"
+#include "service/peer.h"
 #include "session/reenrolment.h"
 
 namespace {
@@ -21,6 +22,13 @@ namespace {
 constexpr char kTag[] = "Core";
 constexpr int kSecondsToLogOut = 11;
 constexpr int kMostWaiting = 64;  // each keeps a descriptor
+
+void Answer(const UniqueFd& connection, bool succeeded) {
+  std::string answer;
+  PutLe(answer, 1, 4);
+  PutLe(answer, succeeded, 4);
+  send(connection.get(), answer.data(), answer.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+}
 
 }  // namespace
 
@@ -44,12 +52,7 @@ void UtilityRequests::cliReq(uint32_t kind, const std::shared_ptr<UniqueFd>& con
     case CLI_REQ_UPLOAD_LOG:
       LogInfo(LOG_QMF, "[{}] Upload log from command line", kTag);
       return parts_.controller->log_upload().UploadLogs(
-          LogUpload::FOR_USER, [connection](bool accepted) {
-            std::string answer;
-            PutLe(answer, 1, 4);
-            PutLe(answer, accepted, 4);
-            send(connection->get(), answer.data(), answer.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
-          });
+          LogUpload::FOR_USER, [connection](bool accepted) { Answer(*connection, accepted); });
     case CLI_REQ_SET_DEVNAME:
       LogInfo(LOG_QMF, "[{}] set devname from command line", kTag);
       return Notify(QMFEAT_NOTIFY_BE_SERVER_COMPUTER_NAME);
@@ -57,7 +60,7 @@ void UtilityRequests::cliReq(uint32_t kind, const std::shared_ptr<UniqueFd>& con
       LogInfo(LOG_QMF, "[{}] set security option from command line", kTag);
       return Notify(QMFEAT_NOTIFY_BE_SERVER_SECURITY_OPTION);
     case CLI_REQ_RESET_UUID:
-      return ResetUuid();
+      return ResetUuid(*connection);
     case CLI_REQ_RESTART:
       EndProcess();
       return;
@@ -77,7 +80,13 @@ void UtilityRequests::Notify(int setting_message) {
   g_PipeMgrs.Send(PIPE_GUI, setting_message);
 }
 
-void UtilityRequests::ResetUuid() {
+void UtilityRequests::ResetUuid(const UniqueFd& connection) {
+  // Its team would no longer know the computer. Nobody is asked for a password: others wait.
+  const ucred asker = Peer(connection).process;
+  if (IsTeamDeployment() && !MayConfigure(asker, false)) {
+    LogWarning(LOG_QMF, "[{}] User {} may not change the device id", kTag, asker.uid);
+    return Answer(connection, false);
+  }
   LogInfo(LOG_QMF, "[{}] regenerate UUID from command line", kTag);
   dispatch_.pipeMsgCallback(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_LOGOUT, 0, nullptr, 0);
   // The back end must hear of the logout under the old id.
@@ -88,7 +97,9 @@ void UtilityRequests::ResetUuid() {
     }
     std::this_thread::sleep_for(std::chrono::seconds(1));
   }
-  if (!CreateServerUUID().empty()) {
+  const bool changed = !CreateServerUUID().empty();
+  Answer(connection, changed);
+  if (changed) {
     EndProcess();
     return;
   }

@@ -22,7 +22,7 @@ class UtilityRequests {
 
  private:
   void cliReq(uint32_t kind, const std::shared_ptr<UniqueFd>& connection);
-  void ResetUuid();
+  void ResetUuid(const UniqueFd& connection);
   void Notify(int setting_message);
 
   const Parts& parts_;

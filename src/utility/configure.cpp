@@ -119,8 +119,8 @@ const std::vector<Key>& Keys() {
        "Failed to set debug sink"},
       {"resetportal", "any", "ask again which screens a Wayland desktop shares",
        [](const std::string&) { return Removed("PortalScreencastRestoreToken", "*"); }},
-      {"resetuuid", "any", "give this computer a new device id; restarts the service", nullptr, "",
-       CLI_REQ_RESET_UUID},
+      {"resetuuid", "any", "give this computer a new device id; restarts the service", nullptr,
+       "The service has not confirmed a new device id", CLI_REQ_RESET_UUID},
       {"restart", "any", "restart the service", nullptr, "", CLI_REQ_RESTART},
   };
   return keys;
@@ -149,10 +149,11 @@ int ConfigureStreamer(const std::string& key, const std::string& value) {
         ExplainUnwritable();
         return 1;
       case Outcome::Done:
-        if (!known.notification || NotifyStreamer(known.notification, false) == 0) return 0;
-        if (known.store)
-          fputs("The setting is stored. It holds when the service starts.\n", stderr);
-        return 1;
+        if (!known.notification ||
+            NotifyStreamer(known.notification, known.notification == CLI_REQ_RESET_UUID) == 0)
+          return 0;
+        return Fail(known.store ? "The setting is stored. It holds when the service starts."
+                                : failure);
     }
   }
   return Fail(unnamed, "There is no such key. \"QMUtility --help\" lists them.\n");

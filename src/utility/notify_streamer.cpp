@@ -1,6 +1,7 @@
 #include "utility/notify_streamer.h"
 
 #include <sys/socket.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -19,6 +20,7 @@
 namespace {
 
 constexpr size_t kAnswerSize = 8;
+constexpr timeval kPatience = {.tv_sec = 60, .tv_usec = 0};  // older services don't answer all
 
 /// The exit status of pkcheck: 0 when polkit lets this process change the configuration.
 int RunPkcheck() {
@@ -69,6 +71,8 @@ int NotifyStreamer(uint32_t kind, bool wait) {
     fprintf(stderr, "NotifyStreamer: Failed to send command, type = %u\n", kind);
     return 1;
   }
+  if (kind != CLI_REQ_UPLOAD_LOG)
+    setsockopt(fd.get(), SOL_SOCKET, SO_RCVTIMEO, &kPatience, sizeof kPatience);
   return wait ? AwaitSuccess(fd.get()) : 0;
 }
 
