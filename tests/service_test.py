@@ -284,6 +284,20 @@ class LocalSockets(ServiceTest):
         self.assertEqual(service.wait(10), 0)
         self.assertNotIn("the-old-one", config.read_text())
 
+    def test_a_user_has_one_folder_for_updates(self):
+        log_in("c1", USER)
+        service = self.start()
+        window = hello(uid=USER)
+        window.recv(8, socket.MSG_WAITALL)
+        for _ in range(3):
+            window.sendall(message(31, 0) + message(31, 1))
+            while not (folder := receive_message(window)[2]):
+                pass  # the answer to a check, which finds no back end
+        updates = pathlib.Path("/run/quillmere-streamer/auto_update")
+        self.assertEqual([str(path) for path in updates.iterdir()], [folder.decode()])
+        self.stop(service)
+        self.assertEqual(os.listdir(updates), [])
+
     def test_many_clients_leave_nothing_behind(self):
         service = self.start()
 

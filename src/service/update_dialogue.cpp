@@ -82,7 +82,6 @@ void UpdateDialogue::Check(int cmd_id) {
   {
     std::lock_guard lock(mutex_);
     check_answer_ = nullptr;
-    user_dir_.clear();
   }
   if (!parts_.updates->CanAutoUpdate()) return Reply(cmd_id, "");
   auto pool = GLOBAL_ASIO;
@@ -116,8 +115,18 @@ void UpdateDialogue::SendGuiUpdateInfo(int cmd_id) {
 std::string UpdateDialogue::MakeWorkDir() {
   std::string path = parts_.updates->CreateWorkDir(
       Systemd::ActiveSessionMonitor::Instance().GetActiveSession().uid);
-  std::lock_guard lock(mutex_);
-  return user_dir_ = path;
+  ReplaceUserDir(path);
+  return path;
+}
+
+/// He has one at a time, or they would fill the runtime directory.
+void UpdateDialogue::ReplaceUserDir(std::string path) {
+  {
+    std::lock_guard lock(mutex_);
+    path.swap(user_dir_);
+  }
+  std::error_code ignored;
+  if (!path.empty()) std::filesystem::remove_all(path, ignored);
 }
 
 std::string UpdateDialogue::ReleaseNotes() {
@@ -135,7 +144,10 @@ std::string UpdateDialogue::Offered(const char* member) {
 }
 
 void UpdateDialogue::Install(const std::string& package) {
-  if (package.empty()) return;
+  std::unique_lock lock(mutex_);
+  const Json offer = JsonMember(check_answer_, "data");
+  lock.unlock();
+  if (package.empty() || offer.is_null()) return;
   LogDebug(LOG_QMF, "[{}] GUI requested to install package {}", kTag, package);
   PrivateDir directory(*parts_.updates);
   // The package tools go by the extension.
@@ -145,20 +157,14 @@ void UpdateDialogue::Install(const std::string& package) {
     LogError(LOG_QMF, "[{}] Cannot take over package {}", kTag, package);
     return;
   }
-  std::unique_lock lock(mutex_);
-  const Json offer = JsonMember(check_answer_, "data");
-  lock.unlock();
   parts_.updates->InstallOffered(copy, offer, directory.Keep());
   CleanUp();
 }
 
 void UpdateDialogue::CleanUp() {
-  std::string path;
   {
     std::lock_guard lock(mutex_);
-    path.swap(user_dir_);
     check_answer_ = nullptr;
   }
-  std::error_code ignored;
-  if (!path.empty()) std::filesystem::remove_all(path, ignored);
+  ReplaceUserDir("");
 }

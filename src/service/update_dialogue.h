@@ -22,6 +22,7 @@ class UpdateDialogue {
   void Check(int cmd_id);
   void SendGuiUpdateInfo(int cmd_id);
   std::string MakeWorkDir();
+  void ReplaceUserDir(std::string path);
   std::string ReleaseNotes();
   void Install(const std::string& package);
   void CleanUp();
