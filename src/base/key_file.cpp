@@ -116,7 +116,11 @@ bool KeyFile::Save() {
   gsize size = 0;
   std::unique_ptr<char, decltype(&g_free)> data(g_key_file_to_data(keys_.get(), &size, nullptr),
                                                 g_free);
-  std::string_view text(data.get(), size);
+  std::string compact(data.get(), size);
+  // GLib may set an empty line between groups, and puts new keys of the first one behind it.
+  for (size_t at = 0; (at = compact.find("\n\n\n", at)) != compact.npos;) compact.erase(at, 1);
+  std::string_view text = compact;
+  size = text.size();
 
   // What grows beyond the old end comes first: only that needs room on the disk, and
   // without it the old contents still stand.

@@ -77,6 +77,13 @@ TEST_F(RegistryTest, RemovesKeys) {
   EXPECT_TRUE(store_.RemoveKey("A", "*"));
   EXPECT_FALSE(store_.RemoveKey("A", "*"));
   EXPECT_TRUE(store_.RemoveGroup("Z"));
+  std::string before;
+  for (int i = 0; i < 3; ++i) {
+    before = Text();
+    EXPECT_TRUE(store_.WriteInt("A", 1));
+    EXPECT_TRUE(store_.RemoveKey("A"));
+  }
+  EXPECT_EQ(Text(), before);  // it doesn't grow by each change
   EXPECT_TRUE(store_.Clear());
   // GLib 2.74 sets an empty line between groups, 2.84 does not.
   EXPECT_THAT(Text(), testing::AnyOf("[DEFAULT]\nCloudServerID=245\nSysOSName=x\n[RMM]\n",
