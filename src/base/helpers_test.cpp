@@ -1,8 +1,11 @@
 // The small helpers: text, JSON, times, sizes, paths, logs.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <spdlog/spdlog.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -157,6 +160,27 @@ TEST(Geometry, FitsAndCentres) {
     EXPECT_EQ(x, each.offset[0]);
     EXPECT_EQ(y, each.offset[1]);
   }
+}
+
+/// Comes before the process has found its own.
+TEST(Paths, AnotherUsersRuntimeDirectoryIsNotTaken) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  const pid_t child = fork();
+  if (child == 0) {
+    bool ready =
+        unshare(CLONE_NEWNS) == 0 && mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
+    for (const std::string place : {"/dev/shm", "/tmp"})
+      ready &= mount("none", place.c_str(), "tmpfs", 0, "mode=1777") == 0 &&
+               mkdir((place + "/quillmere-streamer").c_str(), 0777) == 0;
+    UnsetProcessEnv("XDG_RUNTIME_DIR");
+    if (!ready || setuid(65534) != 0) _exit(2);
+    struct stat status{};
+    const bool found = stat(GetRuntimePath().c_str(), &status) == 0;
+    _exit(found && status.st_uid == geteuid() && (status.st_mode & 0777) == 0700 ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
 }
 
 TEST(Paths, TemporaryFilesLieInTheRuntimeDirectory) {

@@ -44,11 +44,10 @@ std::string FindRuntimePath() {
   if (geteuid() == 0) places.push_back("/var/run");
   places.insert(places.end(), {"/dev/shm", "/tmp"});
 
-  std::string path;
   for (const auto& place : places) {
     if (access(place.c_str(), W_OK | X_OK) != 0) continue;
     bool shared = place == "/dev/shm" || place == "/tmp";
-    path = place + "/quillmere-streamer";
+    std::string path = place + "/quillmere-streamer";
     bool made = MakeRuntimeDir(path, shared);
     if (made && IsKivEdition()) {
       path += "/kiv";
@@ -57,7 +56,11 @@ std::string FindRuntimePath() {
     if (made) return path;
     LogError(LOG_OBJ, "[{}] Failed to create dir {}", "GetRuntimePath", path);
   }
-  return path;
+  // Somebody else has taken the name everywhere.
+  std::string path = "/tmp/quillmere-streamer.XXXXXX";
+  if (mkdtemp(path.data())) return path;
+  LogError(LOG_OBJ, "[{}] Failed to create dir {}", "GetRuntimePath", path);
+  return "";
 }
 
 std::string_view SkipBlanks(std::string_view text) {
