@@ -84,21 +84,25 @@ void LogUpload::Gather() {
   fs::remove_all(target, error);
   fs::create_directory(target, error);
   fs::permissions(target, fs::perms::owner_all, error);
-  for (const char* source : {"log", "log/user", "dump", "dump/user", "config"}) {
+  // Everybody may write into the last two: nothing there takes the place of the service's own.
+  for (const char* source : {"log", "dump", "config", "log/user", "dump/user"}) {
     uint64_t left = kMostBytes;
     for (const fs::path& file : List(program / source)) {
       const fs::path name = file.filename();
       if (!fs::is_regular_file(fs::symlink_status(file, error)) || name == "QMStreamer.service" ||
           name == "agent_db.txt")
         continue;
-      fs::remove(target / name, error);  // of an earlier folder
-      if (!CopyPlainFile(file, target / name, {}, left)) {
+      if (fs::exists(fs::symlink_status(target / name, error))) {
+        LogError(LOG_QMF, "[{}] Skip {}: there is a file of that name", kTag, file.string());
+        continue;
+      }
+      if (!CopyPlainFile(file, target / name, {}, left) ||
+          (name == "global.conf" && !MaskSecrets(target / name))) {
         LogError(LOG_QMF, "[{}] Failed to copy {}", kTag, file.string());
         fs::resize_file(target / name, 0, error);  // the report counts it as missing
         continue;
       }
       left -= fs::file_size(target / name, error);
-      if (name == "global.conf" && !MaskSecrets(target / name)) fs::remove(target / name, error);
     }
   }
   const std::string command =

@@ -33,6 +33,8 @@ class UploadTest : public CloudTest {
 TEST_F(UploadTest, SendsWhatItCollects) {
   const fs::path program = GetExeDir(), log = program / "log", user = log / "user";
   Write(user / "one.log", "first");
+  Write(log / "qmf.log", "the service's");
+  Write(user / "qmf.log", "forged");
   Write(user / "two;.log", "skipped");
   Write(user / "agent_db.txt", "private");
   Write(program / "config/ssl/key.pem", "private");
@@ -54,12 +56,15 @@ TEST_F(UploadTest, SendsWhatItCollects) {
   fs::remove_all(program / "config");
 
   const auto requests = Requests();
-  ASSERT_EQ(requests.size(), 4u);
-  std::string uploaded = requests[1].value("body", "") + requests[2].value("body", "");
+  ASSERT_EQ(requests.size(), 5u);
+  std::string uploaded;
+  for (size_t i = 1; i < 4; ++i) uploaded += requests[i].value("body", "");
   EXPECT_THAT(uploaded, testing::HasSubstr("first"));
+  EXPECT_THAT(uploaded, testing::HasSubstr("the service's"));
+  EXPECT_THAT(uploaded, testing::Not(testing::HasSubstr("forged")));
   EXPECT_THAT(uploaded, testing::HasSubstr("rmm_code=******"));
   EXPECT_THAT(uploaded, testing::Not(testing::HasSubstr("private")));
-  EXPECT_THAT(requests[3].value("query", ""), testing::HasSubstr("session_code=S1&result=2"));
+  EXPECT_THAT(requests[4].value("query", ""), testing::HasSubstr("session_code=S1&result=2"));
   EXPECT_FALSE(fs::exists(program / "uploads"));
 }
 
