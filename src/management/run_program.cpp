@@ -23,7 +23,8 @@ using std::chrono::steady_clock;
 
 namespace {
 
-constexpr auto kGrace = 1s;  // for a program to end by itself when it is told to
+constexpr auto kGrace = 1s;         // for a program to end by itself when it is told to
+constexpr auto kLastWords = 500ms;  // for what it wrote through, as a filter, to write it all
 
 bool HasEnded(pid_t pid) {
   siginfo_t info{};
@@ -71,6 +72,14 @@ class OutputPipe {
     if (count <= 0) return reader_.reset();
     const auto kept = static_cast<ssize_t>(std::min<uint64_t>(count, left_));
     left_ = write(file_, buffer, kept) == kept ? left_ - kept : 0;
+  }
+
+  /// Takes what still comes until nobody can write any more.
+  void TakeRest() {
+    const auto end = steady_clock::now() + kLastWords;
+    for (auto left = kLastWords; reader_ && left > 0ms;
+         left = std::chrono::ceil<std::chrono::milliseconds>(end - steady_clock::now()))
+      Take(left);
   }
 
   /// What the program left running may go on writing, to nobody.
@@ -163,7 +172,7 @@ ProgramEnd RunProgram(const std::string& user, std::vector<std::string> words, P
   }
   if (!ended) EndGroup(pid);
   const bool succeeded = Reap(pid) && ended;
-  pipe.Take(0ms);
+  pipe.TakeRest();
   pipe.LeaveBehind(nothing.get());
   if (late) return ProgramEnd::TIMED_OUT;
   return succeeded ? ProgramEnd::SUCCEEDED : ProgramEnd::FAILED;

@@ -223,6 +223,14 @@ TEST_F(ScriptOrderTest, AProgramMayOpenItsOutputAnew) {
   }
 }
 
+TEST_F(ScriptOrderTest, TheLogHasWhatCameThroughAFilter) {
+  const Json order = RootOrder(
+      "#!/bin/bash\nexec > >(while read -r line; do sleep .1; echo \"> $line\"; done) 2>&1\n"
+      "echo one\necho two\n");
+  EXPECT_EQ(Run(order).result, 1);
+  EXPECT_EQ(Log(), "a.sh.log|> one\n> two");
+}
+
 TEST_F(ScriptOrderTest, WhatAProgramLeavesRunningMayGoOnWriting) {
   const std::string alive = directory_ / "alive";
   const Json order = RootOrder("#!/bin/sh\necho started\n(while [ -e /proc/" + id_ + " ]; do " +
