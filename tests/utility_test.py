@@ -209,8 +209,7 @@ class LauncherTest(unittest.TestCase):
             "FallbackAccount=device@example.com\nFallbackPassword=0123456789abcdef\n")
         cls.program(cls.dir / "bin/zenity", f'echo "$*" >>{cls.dir}/dialogues; exit 1')
         (cls.dir / "dialogues").touch()
-        for path in (cls.dir, cls.folder, *cls.folder.rglob("*"), cls.dir / "dialogues"):
-            os.chown(path, 4321, 4321)
+        os.chown(cls.dir / "dialogues", 4321, 4321)  # the edition stays root's, who has built it
         cls.environment = {
             **cls.desktop.environment, "NO_AT_BRIDGE": "1", "PATH": f"{cls.dir}/bin:{os.environ['PATH']}",
             "DBUS_SESSION_BUS_ADDRESS": f"unix:path={bus}",
