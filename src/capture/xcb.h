@@ -123,6 +123,8 @@ class Xcb {
   xcb_keycode_t get_keycode(xcb_keysym_t keysym, int* column);
   /// Makes the keycode give this keysym, also with Shift or Caps Lock.
   bool remap_keycode(uint8_t keycode, xcb_keysym_t keysym);
+  /// Takes Caps Lock off until the last copy of the result goes. Null when it isn't on.
+  std::shared_ptr<void> lift_caps_lock();
   uint16_t get_repeat_interval();
 
   // Idle time, pictures and pointer.

@@ -75,6 +75,16 @@ std::vector<uint8_t> KeysDown(const xcb_input_query_device_state_reply_t& reply)
   return keycodes;
 }
 
+/// Returns when it is done: keys may reach the server by another way than this connection.
+void SetCapsLock(xcb_connection_t* connection, bool on) {
+  auto cookie =
+      xcb_xkb_latch_lock_state_checked(connection, XCB_XKB_ID_USE_CORE_KBD, XCB_MOD_MASK_LOCK,
+                                       on ? XCB_MOD_MASK_LOCK : 0, false, 0, 0, false, 0);
+  if (XReply<xcb_generic_error_t> error(xcb_request_check(connection, cookie)); error)
+    LogError(LOG_OBJ, "[{}] xcb_xkb_latch_lock_state_checked() failed, error_code = {}", kTag,
+             error->error_code);
+}
+
 }  // namespace
 
 bool Xcb::UseXkb(const Connection& x) {
@@ -187,6 +197,17 @@ bool Xcb::remap_keycode(uint8_t keycode, xcb_keysym_t keysym) {
     return false;
   }
   return true;
+}
+
+std::shared_ptr<void> Xcb::lift_caps_lock() {
+  auto x = Use();
+  if (!x || !UseXkb(*x)) return nullptr;
+  const XReply<xcb_xkb_get_state_reply_t> state(
+      xcb_xkb_get_state_reply(x->raw, xcb_xkb_get_state(x->raw, XCB_XKB_ID_USE_CORE_KBD), nullptr));
+  if (!state || (state->lockedMods & XCB_MOD_MASK_LOCK) == 0) return nullptr;
+  SetCapsLock(x->raw, false);
+  // On the same display, whichever one is connected by then.
+  return {x->raw, [x](void*) { SetCapsLock(x->raw, true); }};
 }
 
 uint16_t Xcb::get_repeat_interval() {

@@ -86,7 +86,7 @@ class CInput : public CBaseObj, public CBaseThread {
   std::atomic<Clock::time_point> last_input_time_ = Clock::time_point::min();
   std::atomic<int32_t> monitor_id_ = 0;  // of monitor_
 
-  std::mutex lock_keys_mutex_;  // one SyncKeyboardLocks at a time
+  static inline std::mutex lock_keys_mutex_;  // one viewer at a time changes the lock keys
 
   // The thread's own.
   MonitorInfo monitor_;

@@ -131,6 +131,9 @@ void CInput::TypeCodePoint(uint32_t code_point) {
     LogError(LOG_QMF, "[{}] Failed to change keysym!", kTag);
     return;
   }
+  // GTK makes a capital of the letter otherwise, whatever the type of its key.
+  std::lock_guard lock(lock_keys_mutex_);
+  const auto lifted = screen->GetXcb().lift_caps_lock();
   InjectKeycode(XkbCommon::kScratchKeycode, true);
   std::this_thread::sleep_for(key_hold_);
   InjectKeycode(XkbCommon::kScratchKeycode, false);

@@ -82,12 +82,17 @@ class TextField {
                                                   XKB_KEYMAP_COMPILE_NO_FLAGS);
     auto* state = xkb_state_new(keymap);
     xkb_state_update_mask(state, modifiers & 0xFF, 0, 0, 0, 0, modifiers >> 13 & 3);
-    const xkb_keysym_t keysym = xkb_state_key_get_one_sym(state, keycode);
+    xkb_keysym_t keysym = xkb_state_key_get_one_sym(state, keycode);
+    if (modifiers & XCB_MOD_MASK_LOCK) {  // where it chooses no other letter, GTK makes a capital
+      xkb_state_update_mask(state, modifiers & 0xFF & ~XCB_MOD_MASK_LOCK, 0, 0, 0, 0,
+                            modifiers >> 13 & 3);
+      if (xkb_state_key_get_one_sym(state, keycode) == keysym) keysym = xkb_keysym_to_upper(keysym);
+    }
     char utf8[16] = "";
     xkb_compose_state_feed(compose_, keysym);
     switch (xkb_compose_state_get_status(compose_)) {
       case XKB_COMPOSE_NOTHING:
-        xkb_state_key_get_utf8(state, keycode, utf8, sizeof utf8);
+        xkb_keysym_to_utf8(keysym, utf8, sizeof utf8);
         break;
       case XKB_COMPOSE_COMPOSED:
         xkb_compose_state_get_utf8(compose_, utf8, sizeof utf8);
