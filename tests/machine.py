@@ -164,7 +164,7 @@ class Desktop:
             "PATH": os.environ["PATH"], "HOME": str(self.home), "USER": name, "LANG": "C.UTF-8",
             "DISPLAY": self.display, "XDG_RUNTIME_DIR": str(self.runtime)}
         self.start_sound()
-        self._register()
+        self.register()
 
     def spawn(self, *command, **options):
         """A program of this user, on this desktop."""
@@ -231,7 +231,7 @@ class Desktop:
         if not wait_for((self.runtime / "pulse/native").exists):
             raise TimeoutError("the sound server did not start")
 
-    def _register(self):
+    def register(self):
         """The service learns the way to a desktop from the environment of its processes."""
         uid = self.user.pw_uid
         self.session = f"c{uid}"

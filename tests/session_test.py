@@ -399,6 +399,23 @@ class Daemon(SessionTest, unittest.TestCase):
         self.assertFalse(source.exists())
         second.end()
 
+    def test_a_user_who_names_anothers_sound_server_does_not_reach_it(self):
+        ann = self.scene.desktop
+        place = ann.runtime / "lax"  # this server, as PipeWire, asks nobody who he is
+        ann.spawn("mkdir", "-p", place / "pulse").wait()
+        ann.spawn("pactl", "load-module", "module-native-protocol-unix", "auth-anonymous=1",
+                  f"socket={place}/pulse/native").wait()
+        self.assertTrue(wait_for((place / "pulse/native").exists))
+        mallory = Desktop("mallory", 4715)
+        self.addCleanup(mallory.end)
+        self.addCleanup(ann.activate)
+        mallory.environment["XDG_RUNTIME_DIR"] = str(place)
+        mallory.register()
+        mallory.activate()
+        server = f"PULSE_SERVER = unix:{place}/pulse/native, exists = "
+        self.assertTrue(wait_for(lambda: server in self.host.log("qms"), 20))
+        self.assertNotIn(server + "true", self.host.log("qms"))
+
     def test_an_absent_user_gets_his_sound_back(self):
         def is_mute():
             return "Quillmere" in self.scene.desktop.spawn(

@@ -131,10 +131,11 @@ void CaptorAudioPulseAudio::Unmute() {
 bool CaptorAudioPulseAudio::ConnectContext() {
   restart_ = false;
   {
-    EnvironmentLock lock;  // libpulse looks for the server's address there
+    EnvironmentLock lock;  // libpulse looks for the server's address and key there
+    const std::string server = PulseAudio::Instance().Server();
     context_.reset(pa_context_new(pa_mainloop_get_api(loop_.get()), kClientName));
-    if (!context_ ||
-        pa_context_connect(context_.get(), nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0)
+    if (!context_ || pa_context_connect(context_.get(), server.empty() ? nullptr : server.c_str(),
+                                        PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0)
       return Failed(std::string("pa_context_connect() failed: ") + ErrorText());
   }
   if (!RunUntil([this] { return pa_context_get_state(context_.get()) == PA_CONTEXT_READY; }))

@@ -1,5 +1,6 @@
 #include "media/pulse_audio.h"
 
+#include <fcntl.h>
 #include <fmt/ranges.h>
 #include <unistd.h>
 
@@ -12,6 +13,7 @@
 #include "base/paths.h"
 #include "base/process.h"
 #include "base/registry.h"
+#include "base/user_rights.h"
 #include "desktop/active_session_monitor.h"
 
 namespace {
@@ -22,12 +24,17 @@ constexpr char kSinkKey[] = "PulseAudioSinkIdx";
 constexpr size_t kLongestName = 256;  // that goes from the user's server into our settings
 constexpr char kSourceName[] = "Quillmere-Vitrual-Audio-Device";  // viewers' users know it so
 
+/// Whether the service works for whoever is at the desktop, and not for its own user alone.
+bool FollowsUsers() { return !IsKivEdition() && geteuid() == 0; }
+
 const char* Outcome(bool done) { return done ? "succeeded" : "failed"; }
 
 /// Runs pactl in English, without a shell. False when it fails.
 bool Pactl(std::vector<std::string> arguments, std::vector<std::string>* output = nullptr) {
   arguments.insert(arguments.begin(), {"LC_ALL=C", "pactl"});
   const std::string command = fmt::format("{}", fmt::join(arguments, " "));
+  if (const std::string server = PulseAudio::Instance().Server(); !server.empty())
+    arguments.insert(arguments.begin(), "PULSE_SERVER=" + server);
   arguments.insert(arguments.begin(), {"10", "env"});  // the user's sound server may hang
   const int status = SystemFull("timeout", arguments, "", output);
   LogInfo(LOG_OBJ, "[{}] \"{}\" => {}", kTag, command, status);
@@ -73,6 +80,21 @@ std::vector<Device> ListDevices(const char* list, std::string_view name) {
   return devices;
 }
 
+/// A place where nobody answers.
+UniqueFd OpenNothing() { return UniqueFd(open("/dev/null", O_PATH | O_CLOEXEC)); }
+
+/// Opens the socket as a place to connect to, if the user himself may do that: he has named it, and
+/// root reaches everybody's. PipeWire serves whoever does.
+UniqueFd OpenSocket(const std::string& path, uid_t uid) {
+  const auto user = UserAccount::Find(uid);
+  if (!user) return UniqueFd();
+  const UserRights rights(*user);
+  if (!rights) return UniqueFd();
+  UniqueFd socket = OpenNamed(path, O_PATH);
+  if (socket && faccessat(socket.get(), "", W_OK, AT_EMPTY_PATH | AT_EACCESS) != 0) socket.reset();
+  return socket;
+}
+
 /// Where the user's key to his sound server is, as a copy of our own: libpulse follows links, and
 /// writes into a file that is too short. Without a key the place is empty, and libpulse makes one
 /// up.
@@ -109,8 +131,14 @@ PulseAudio& PulseAudio::Instance() {
   return *instance;
 }
 
+PulseAudio::PulseAudio() : socket_(OpenNothing()) {}
+
+std::string PulseAudio::Server() const {
+  return FollowsUsers() ? fmt::format("unix:/proc/{}/fd/{}", getpid(), socket_.get()) : "";
+}
+
 bool PulseAudio::SetEnvironmentVariables() {
-  if (IsKivEdition() || geteuid() != 0) return true;
+  if (!FollowsUsers()) return true;
   const auto session = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
   const bool known = !session.xdg_runtime_dir.empty() && !session.home.empty();
   const std::string socket = session.xdg_runtime_dir + "/pulse/native";
@@ -118,6 +146,10 @@ bool PulseAudio::SetEnvironmentVariables() {
   std::lock_guard lock(environment_mutex_);
   const auto old = GetProcessEnv("PULSE_SERVER");
   if (old && (!known || *old != server)) RemoveDevices();
+  UniqueFd found = known ? OpenSocket(socket, session.uid) : UniqueFd();
+  const bool exists{found};
+  if (!exists) found = OpenNothing();
+  dup3(found.get(), socket_.get(), O_CLOEXEC);
   if (!known) {
     UnsetProcessEnv("PULSE_SERVER");
     UnsetProcessEnv("PULSE_COOKIE");
@@ -127,7 +159,6 @@ bool PulseAudio::SetEnvironmentVariables() {
   SetProcessEnv("PULSE_SERVER", server);
   SetProcessEnv("PULSE_COOKIE", cookie);
   std::error_code ignored;
-  const bool exists = std::filesystem::exists(socket, ignored);
   if (exists || old != server) {  // else it is still not there
     LogInfo(LOG_OBJ, "[{}] PULSE_SERVER = {}, exists = {}", kTag, server, exists);
     LogInfo(LOG_OBJ, "[{}] PULSE_COOKIE = {}, exists = {}", kTag, cookie,

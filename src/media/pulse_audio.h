@@ -7,6 +7,8 @@
 #include <mutex>
 #include <string>
 
+#include "base/unique_fd.h"
+
 /// Controls the desktop's sound server, PulseAudio or PipeWire, with its program `pactl`.
 ///
 /// It makes a sink that swallows the sound of a muted host while viewers hear it, and a source
@@ -24,6 +26,8 @@ class PulseAudio {
   /// everything of ours away from the one before. Only a service run by root needs it. False when
   /// there is no user or no server.
   bool SetEnvironmentVariables();
+  /// The address of that server for libpulse; empty where the environment's counts.
+  std::string Server() const;
 
   /// Silences the host: what plays goes into a sink that nobody hears but those who record it.
   /// All captors share that sink. Each call, also a failed one, takes a call of Unmute; the last
@@ -56,6 +60,8 @@ class PulseAudio {
   boost::signals2::signal<void(int64_t)> source_creater_changed_;
 
  private:
+  PulseAudio();
+
   struct Kind;
   static const Kind kSinks, kSources;
 
@@ -66,6 +72,9 @@ class PulseAudio {
   /// Unloads the modules behind all devices with our name, also those of an earlier run.
   bool UnloadAll(const Kind& kind, const char* label);
 
+  /// The socket of the active user's server, or of nothing: then nobody answers. It stays open, and
+  /// becomes another one in one step, as programs that were just started may still connect by it.
+  const UniqueFd socket_;
   std::mutex environment_mutex_;  // one change of the environment at a time; guards the next
   std::string searched_server_;   // the last one that leftovers were looked for on
   std::mutex mute_mutex_;         // held while muting or giving back; guards muting_
