@@ -220,7 +220,8 @@ bool CurlCommand::Config(std::string& config) const {
   // Beside a file for the body, the pipe is standard error alone.
   config += ConfigLine("write-out", (output_ >= 0 ? "%{stderr}" : "") + std::string(kWriteOut)) +
             ConfigLine("connect-timeout", std::to_string(connect_timeout_)) +
-            ConfigLine("request", kMethods[method_]) + "tlsv1\ngloboff\n";
+            ConfigLine("request", kMethods[method_]) + "tlsv1\ngloboff\n" +
+            ConfigLine("proto", "=http,https");  // root runs it: "file:" would read what is its own
   if (content_type_ != NONE) config += ConfigLine("header", kContentTypes[content_type_]);
   if (!data_.empty())
     config += ConfigLine("data-binary", "@/proc/self/fd/" + std::to_string(kBodyFd));

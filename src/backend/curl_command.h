@@ -10,13 +10,15 @@
 ///
 /// Every local user can read the arguments of a running program. curl therefore gets the
 /// request through its standard input; GetCommand tells what it amounts to as a command line.
-/// The server's certificate is always verified.
+/// The server's certificate is always verified, and addresses other than http and https, redirects
+/// included, are refused.
 class CurlCommand {
  public:
   enum Method : uint32_t { GET, POST, PUT, DELETE };
   enum ContentType : uint32_t { NONE, FORM, JSON };
 
-  /// Runs curl as this system user; empty: as the service's own.
+  /// Runs curl as this system user, who can then read the whole request, the proxy's password
+  /// included; empty: as the service's own.
   void SetUser(std::string user) { user_ = std::move(user); }
   const std::string& GetUser() const { return user_; }
   void SetUrl(std::string url) { url_ = std::move(url); }

@@ -92,11 +92,12 @@ TEST_F(CurlCommandTest, ResultsOfFailures) {
     uint32_t http_status;
     const char* limit = "1";
   };
-  for (const Case& c : {Case{"https://a.quillmere.test/silent", 28, 0},
-                        Case{"https://a.quillmere.test/error", 0, 500},
-                        Case{"https://a.quillmere.test/word", 0, 200},
-                        Case{"https://a.quillmere.test/endless", -1, 0, "20"},
-                        Case{"https://wrong.name/", 60, 0}, Case{"http://", 3, 0}}) {
+  for (const Case& c :
+       {Case{"https://a.quillmere.test/silent", 28, 0},
+        Case{"https://a.quillmere.test/error", 0, 500},
+        Case{"https://a.quillmere.test/word", 0, 200},
+        Case{"https://a.quillmere.test/endless", -1, 0, "20"}, Case{"https://wrong.name/", 60, 0},
+        Case{"http://", 3, 0}, Case{"file:///etc/hostname", 1, 0}}) {
     SCOPED_TRACE(c.url);
     CurlCommand curl;
     curl.SetUrl(c.url);

@@ -242,7 +242,7 @@ class FileOrder {
         LogError(LOG_QMF, "[{}] FileDispatch(): File system space is not enough!", kTag);
         return FILE_NO_SPACE;
       }
-      transfer = DownloadFile(entry.url, file.get(), state_.user);
+      transfer = DownloadFile(entry.url, file.get());
       if (transfer.Ok() || transfer.exit_code == kWriteError) break;
     }
     if (!transfer.Ok()) {

@@ -154,7 +154,7 @@ class ScriptOrder {
     UniqueFd program = folder.Create(name_);
     Transfer transfer;
     for (int attempt = 0; attempt < kAttempts && program && !ThreadInterrupted(); ++attempt) {
-      transfer = DownloadFile(Text("command_url"), program.get(), user_);
+      transfer = DownloadFile(Text("command_url"), program.get());
       if (transfer.Ok() || transfer.exit_code == kWriteError) break;
       Pause(kDownloadPause * second_);
     }

@@ -45,11 +45,10 @@ uint64_t GetRemoteFileSize(const std::string& url) {
   return 0;
 }
 
-Transfer DownloadFile(const std::string& url, int file, const std::string& user) {
+Transfer DownloadFile(const std::string& url, int file) {
   if (url.empty() || ftruncate(file, 0) != 0 || lseek(file, 0, SEEK_SET) != 0) return {};
   CurlCommand curl;
   curl.SetUrl(url);
-  curl.SetUser(user);
   curl.SetOutput(file);
   curl.SetOptions({kStallLimit});
   return Run(curl);

@@ -17,7 +17,7 @@ inline constexpr int kWriteError = 23;
 /// The size that the server announces, or 0.
 uint64_t GetRemoteFileSize(const std::string& url);
 
-/// Replaces what is in the open file. `user`: who runs curl; empty: the service's own user.
-Transfer DownloadFile(const std::string& url, int file, const std::string& user);
+/// Replaces what is in the open file, whoever it belongs to.
+Transfer DownloadFile(const std::string& url, int file);
 
 Transfer UploadFile(const std::string& url, const std::string& path);

@@ -57,7 +57,7 @@ std::string DownloadVerified(const std::string& url, const std::string& checksum
   const std::string path = work_dir + "/" + name;
   const UniqueFd file(
       open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0644));
-  if (!file || !DownloadFile(url, file.get(), "").Ok()) {
+  if (!file || !DownloadFile(url, file.get()).Ok()) {
     LogError(LOG_QMF, "[{}] Failed to download {}", kTag, WithoutQuery(url));
     return "";
   }
