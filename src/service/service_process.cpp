@@ -164,7 +164,7 @@ SessionParts MakeSessionParts(const std::shared_ptr<PrinterJob>& printer,
 
 ServiceProcess::ServiceProcess()
     // A pool of its own, so that a back end that hangs holds up nothing else.
-    : cloud_pool_(std::make_shared<BoostAsio>("CLOUD", 2)),
+    : cloud_pool_(std::make_shared<BoostAsio>("CLOUD", SessionMgr::kFileReports + 2)),
       backend_(std::make_unique<QMSZorBEMach>(QMSZorBEMach::STATE_COUNT, cloud_pool_)),
       relay_(std::make_unique<RelayCommand>(std::make_shared<RelayLinks>(*backend_))),
       printer_(std::make_shared<PrinterJob>(GLOBAL_ASIO)),

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <boost/asio/post.hpp>
 
+#include "base/logger.h"
 #include "dbus/service.h"
 
 namespace {
-constexpr size_t kFewReports = 4;
+constexpr char kTag[] = "SessionMgr";
+constexpr size_t kManyReports = 1000;
 constexpr std::chrono::seconds kReportLimit{5};
 // At the service's stop there must be time left to report the end itself.
 constexpr std::chrono::seconds kLastReportsLimit{2};
@@ -22,9 +24,10 @@ SessionMgr::SessionMgr() : links_(std::make_shared<SessionLinks>()) {}
 void SessionMgr::SetExecutor(std::shared_ptr<BoostAsio> pool) {
   std::lock_guard lock(mutex_);
   pool_.swap(pool);
-  file_reports_.reset();
+  file_reports_.clear();
   waiting_reports_.clear();
-  if (pool_) file_reports_ = boost::asio::make_strand(pool_->context());
+  for (int i = 0; pool_ && i < kFileReports; ++i)
+    file_reports_.push_back(boost::asio::make_strand(pool_->context()));
 }
 
 void SessionMgr::SetLinks(std::shared_ptr<SessionLinks> links) {
@@ -188,16 +191,22 @@ void SessionMgr::ReportFileTransfer(int64_t id, const FileTransferRecord& record
   auto session = FindSessionById(id);
   std::unique_lock lock(mutex_);
   if (!session || !pool_) return;
+  if (reports_hang_ && waiting_reports_.size() >= kManyReports) {
+    lock.unlock();
+    return LogError(LOG_QMF, "[{}] SESSION ({}): too many reports wait, one of a file is lost",
+                    kTag, id);
+  }
   waiting_reports_.insert(id);
-  boost::asio::post(*file_reports_, [this, id, session, record] {
+  auto& carrier = file_reports_[next_file_report_++ % file_reports_.size()];
+  boost::asio::post(carrier, [this, id, session, record] {
     session->ReportFileTransfer(record);
     std::lock_guard lock(mutex_);
     waiting_reports_.extract(id);
     reports_hang_ = false;
     report_sent_.notify_all();
   });
-  const auto few = [this] { return waiting_reports_.size() <= kFewReports; };
-  if (!reports_hang_) reports_hang_ = !report_sent_.wait_for(lock, kReportLimit, few);
+  const auto has_room = [this] { return waiting_reports_.size() <= kManyReports; };
+  if (!reports_hang_) reports_hang_ = !report_sent_.wait_for(lock, kReportLimit, has_room);
 }
 
 void SessionMgr::WaitForFileReports(int64_t id) {

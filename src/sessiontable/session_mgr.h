@@ -10,7 +10,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -29,8 +28,11 @@ class SessionMgr {
  public:
   static SessionMgr& Instance();
 
+  static constexpr int kFileReports = 8;  // that travel at once
+
   /// Both before the first session. The pool runs the sessions' timers and reports: one of its
-  /// own keeps a back end that hangs from holding up the rest of the service.
+  /// own keeps a back end that hangs from holding up the rest of the service. Up to kFileReports
+  /// of its threads carry reports of files.
   void SetExecutor(std::shared_ptr<BoostAsio> pool);
   void SetLinks(std::shared_ptr<SessionLinks> links);
 
@@ -79,8 +81,8 @@ class SessionMgr {
   /// Shows on the bus that a chat or a file session has started or ended.
   void PublishChannel(const Session& session, bool started);
 
-  /// One report travels at a time, so that many files do not hold up others. Waits while more than
-  /// a few are on their way, but not for a back end that hangs.
+  /// Returns at once, so that files don't move at the back end's pace. Only when very many reports
+  /// are on their way it waits, and when the back end hangs then too, this one is lost.
   void ReportFileTransfer(int64_t id, const FileTransferRecord& record);
   /// For a session that ends: until its own have arrived, within a limit.
   void WaitForFileReports(int64_t id);
@@ -106,7 +108,9 @@ class SessionMgr {
   std::map<uint32_t, std::shared_ptr<Session>> sessions_;
   uint32_t next_handle_ = 1;
   std::shared_ptr<BoostAsio> pool_;
-  std::optional<boost::asio::strand<boost::asio::io_context::executor_type>> file_reports_;
+  /// They take turns in carrying reports of files.
+  std::vector<boost::asio::strand<boost::asio::io_context::executor_type>> file_reports_;
+  size_t next_file_report_ = 0;
   std::multiset<int64_t> waiting_reports_;  // of files, by the id of their session
   std::condition_variable report_sent_;
   bool reports_hang_ = false;  // no file waits before the next one has got through

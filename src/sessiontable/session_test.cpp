@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "base/process.h"
+#include "base/test_eventually.h"
 #include "dbus/bus_thread.h"
 #include "dbus/service.h"
 #include "sessiontable/session_mgr.h"
@@ -210,20 +211,21 @@ TEST_F(SessionTest, ReportsTransfers) {
   table_.DeleteSession(session->handle());
 }
 
-TEST_F(SessionTest, EndsAfterTheReportsOfItsFiles) {
+TEST_F(SessionTest, EndsAfterTheReportsOfItsFilesWhichDoNotWaitForThem) {
   auto session = Create();
   session->SetStarted(true);
   backend_->Hang(true);
   std::atomic<int> moved = 0;
   std::thread files([&] {
-    for (; moved < 20; ++moved) table_.ReportFileTransfer(4711, {1, 1, "/a", 1, 0});
+    for (; moved < 1100; ++moved) table_.ReportFileTransfer(4711, {1, 1, "/a", 1, 0});
   });
-  ASSERT_TRUE(backend_->WaitForReports(2));
-  EXPECT_LT(moved, 10);
+  EXPECT_TRUE(backend_->WaitForReports(3)) << "one by one";
+  EXPECT_TRUE(Eventually([&] { return moved >= 1000; }));
+  EXPECT_LT(moved, 1100) << "without limit";
   backend_->Hang(false);
   files.join();
   table_.DeleteSession(session->handle());
-  EXPECT_EQ(backend_->reports().size(), 22u);
+  EXPECT_EQ(backend_->reports().size(), 1102u);
   EXPECT_EQ(backend_->reports().back().progress, PROGRESS_STOP);
   EXPECT_EQ(backend_->reports().back().category, uint32_t{SESSION_REMOTE});
 }
