@@ -66,22 +66,43 @@ void AddCustomHeaders(std::vector<std::string>& headers) {
 
 }  // namespace
 
+std::mutex CBackendApi::login_mutex_;
+CBackendApi::Address CBackendApi::login_address_;
+
 CBackendApi::CBackendApi(std::string access_token, std::string user, std::string password)
     : user_(std::move(user)),
       password_(std::move(password)),
-      access_token_(std::move(access_token)) {}
+      access_token_(std::move(access_token)),
+      of_login_(!access_token_.empty()) {}
+
+void CBackendApi::KeepHostForLogin() const {
+  std::lock_guard lock(login_mutex_);
+  login_address_ = region_known_ ? address_ : Address();
+}
+
+void CBackendApi::FindHost() {
+  if (of_login_) {
+    std::lock_guard lock(login_mutex_);
+    address_ = login_address_;
+    if (!address_.host.empty()) return;
+  }
+  uint32_t server_id = 0;
+  std::string* region = deploy_region_.empty() ? nullptr : &deploy_region_;
+  region_known_ = ResolveBackendHost(server_id, address_.host, address_.port, &address_.relay_host,
+                                     region, curl_.proxy);
+  if (!region_known_) LogWarning(LOG_OBJ, "[{}] Failed to lookup region", "Prepare");
+}
 
 void CBackendApi::Prepare(const Request& request) {
-  std::string* region = deploy_region_.empty() ? nullptr : &deploy_region_;
-  if (!ResolveBackendHost(server_id_, host_, port_, request.relay_host, region, curl_.proxy))
-    LogWarning(LOG_OBJ, "[{}] Failed to lookup region", "Prepare");
-  base_url_ = fmt::format("https://{}:{}", host_, port_);
+  FindHost();
+  const std::string host =
+      fmt::format("{}:{}", request.relay_host ? address_.relay_host : address_.host, address_.port);
+  base_url_ = "https://" + host;
 
   std::vector<std::string> headers = {
       MakeAuthorizationHeader(user_, password_, access_token_), "User-Agent: " + GetUserAgent(),
       "Date: " + FormatTime("%a, %d %b %Y %T %Z", false, time(nullptr)),
-      "X-QL-DevUUID: " + Registry::Instance().ReadString("ServerUUID"),
-      fmt::format("Host: {}:{}", host_, port_)};
+      "X-QL-DevUUID: " + Registry::Instance().ReadString("ServerUUID"), "Host: " + host};
   AddCustomHeaders(headers);
 
   curl_.SetVerify(true);
@@ -134,6 +155,7 @@ int CBackendApi::VerifyUser(uint32_t& http_status, Json& answer, const std::stri
 int CBackendApi::RefreshToken(uint32_t& http_status, Json& answer, const std::string& refresh_token,
                               const std::string& email, const std::string& dev_uuid) {
   if (refresh_token.empty() || email.empty() || dev_uuid.empty()) return kRefused;
+  UseHostOfLogin();
   return SendApi(http_status, answer,
                  {.path = "/refresh_token",
                   .query = fmt::format("refresh_token={}&email={}&dev_uuid={}", refresh_token,

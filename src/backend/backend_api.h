@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <mutex>
 #include <string>
 
 #include "backend/curl_command.h"
@@ -19,6 +20,12 @@ class CBackendApi {
   /// Any of the three may be empty; without credentials the fallback account speaks.
   explicit CBackendApi(std::string access_token = "", std::string user = "",
                        std::string password = "");
+
+  /// From now on all requests with an access token go where this one, a login, went: an enrolment
+  /// may meanwhile name another back end, which does not know the token.
+  void KeepHostForLogin() const;
+  /// For a request that renews the login, and so has to go there without an access token.
+  void UseHostOfLogin() { of_login_ = true; }
 
   int VerifyUser(uint32_t& http_status, Json& answer, const std::string& email,
                  const std::string& password, uint32_t os, const std::string& dev_uuid,
@@ -93,18 +100,27 @@ class CBackendApi {
     std::string body = "";
     bool relay_host = false;
   };
+  void FindHost();
   void Prepare(const Request& request);
   int Send(std::string& error, uint32_t& http_status, std::string& response,
            const Request& request);
   int SendApi(uint32_t& http_status, Json& answer, const Request& request);
 
-  uint32_t server_id_ = 0;
-  std::string host_;
-  uint16_t port_ = 0;
+  struct Address {
+    std::string host;  // empty: none is kept
+    std::string relay_host;
+    uint16_t port = 0;
+  };
+  static std::mutex login_mutex_;  // guards login_address_
+  static Address login_address_;
+
+  Address address_;
+  bool region_known_ = false;  // else address_ is only the one to ask first
   std::string base_url_;
   CurlCommand curl_;
   const std::string user_;
   const std::string password_;
   const std::string access_token_;
+  bool of_login_;  // carries one of its tokens
   std::string deploy_region_;
 };

@@ -75,17 +75,20 @@ std::string GetLookupHost(uint32_t server_id, uint8_t generation) {
   return UniversalHost("lookup-v1") + suffix + InstallSetting("ApiDomainSuffix");
 }
 
-bool ResolveBackendHost(uint32_t& server_id, std::string& host, uint16_t& port, bool relay_api,
-                        std::string* other_region, const ProxyInfo& proxy) {
+bool ResolveBackendHost(uint32_t& server_id, std::string& host, uint16_t& port,
+                        std::string* relay_host, std::string* other_region,
+                        const ProxyInfo& proxy) {
   GetBackendHost(server_id, host, port);
+  if (relay_host) *relay_host = host;
   if (server_id == kGatewayServerId) {
     SetTrackingHosts("", "");
     return true;
   }
   RegionFqdn region;
   if (!LookupRegion(server_id, region, other_region, proxy)) return false;
+  host = region.api;
   // Not every region has hosts of its own for relay look-ups.
-  host = relay_api && !region.api_relay.empty() ? region.api_relay : region.api;
+  if (relay_host) *relay_host = region.api_relay.empty() ? region.api : region.api_relay;
   if (!other_region) SetTrackingHosts(region.tracking_api, region.tracking_cas);
   return true;
 }

@@ -21,9 +21,9 @@ void GetBackendHost(uint32_t& server_id, std::string& host, uint16_t& port);
 std::string GetLookupHost(uint32_t server_id, uint8_t generation);
 
 /// GetBackendHost, then the host of the device's region in its place, which also brings the
-/// hosts of the statistics up to date. `relay_api`: the host for relay look-ups. `other_region`: as
-/// in LookupRegion. `proxy`: of the request that asks; when not valid, the one of the settings.
-/// False when the region is not known; the host is then the one of GetBackendHost.
+/// hosts of the statistics up to date. `relay_host`: gets the host for relay look-ups.
+/// `other_region`: as in LookupRegion. `proxy`: of the request that asks; when not valid, the one
+/// of the settings. False when the region is not known; the host is then the one of GetBackendHost.
 bool ResolveBackendHost(uint32_t& server_id, std::string& host, uint16_t& port,
-                        bool relay_api = false, std::string* other_region = nullptr,
+                        std::string* relay_host = nullptr, std::string* other_region = nullptr,
                         const ProxyInfo& proxy = {});

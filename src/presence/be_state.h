@@ -46,7 +46,7 @@ class QMSZorBEWorkerState : public QMSZorBEState {
 
  protected:
   /// Codes that any worker may end with. Each state adds its own, some under the same number.
-  enum { FAILED = 0, RETRY = 1 };
+  enum { FAILED = 0, RETRY = 1, LOGIN_EXPIRED = 3 };
 
   /// The worker's body. Returns the one code that it ends with.
   virtual int Work() = 0;

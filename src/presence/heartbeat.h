@@ -9,7 +9,7 @@ class QMSZorBEStateBESendHBeat : public QMSZorBEWorkerState {
   int OnEvent(int code) override;
 
  private:
-  enum { LOGIN_EXPIRED = 3, TAKEN = 7, NEW_LOGIN = 8, POLICY_CHANGED = 16 };
+  enum { TAKEN = 7, NEW_LOGIN = 8, POLICY_CHANGED = 16 };
   int Work() override { return SendHeartbeat(); }
   int SendHeartbeat();
   void ShowNotification(const Json& notifications);

@@ -66,11 +66,12 @@ int QMSZorBEMach::VerifyUser(const std::string& renewed) {
   int key_id = EncryptWithSessionKey(UriEscape(password), cipher_text);
 
   BackendCall call;
-  CBackendApi().VerifyUser(call.http_status, call.answer, UriEscape(email), UriEscape(cipher_text),
-                           6, renewal ? DeviceId() : GetServerUUID(), UriEscape(GetComputerName()),
-                           1, env_.server_id_ == kGatewayServerId ? "E2" : "E1",
-                           static_cast<uint32_t>(key_id), g_ServiceCapabilities[0],
-                           ServiceCapabilitiesHex());
+  CBackendApi api;
+  if (renewal) api.UseHostOfLogin();
+  api.VerifyUser(call.http_status, call.answer, UriEscape(email), UriEscape(cipher_text), 6,
+                 renewal ? DeviceId() : GetServerUUID(), UriEscape(GetComputerName()), 1,
+                 env_.server_id_ == kGatewayServerId ? "E2" : "E1", static_cast<uint32_t>(key_id),
+                 g_ServiceCapabilities[0], ServiceCapabilitiesHex());
   if (call.Answered())
     LogInfo(LOG_QMF, "[{}] {} response: {}", kTag, renewal ? "VERIFY" : "LOGIN",
             MaskSecrets(call.answer.dump()));
@@ -78,6 +79,7 @@ int QMSZorBEMach::VerifyUser(const std::string& renewed) {
   if (call.Result() != kBackendSuccess) return call.Result();
   if (renewal && renewed != env_.refresh_token_.Get()) return kBackendSuccess;  // logged out since
   env_.login_expired_ = false;
+  if (!renewal) api.KeepHostForLogin();
 
   const Json& user = call.Data("user");
   const Json& tokens = JsonMember(user, "auth_tokens");

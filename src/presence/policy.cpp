@@ -106,7 +106,7 @@ int QMSZorBEStateBERelayPolicyNotify::GetPolicyCommand() {
 
   if (result != kBackendSuccess) {
     LogError(LOG_QMF, "[{}] RELAY POLICY failed", kTag);
-    return FAILED;
+    return result == kBackendLoginExpired ? LOGIN_EXPIRED : FAILED;
   }
   if (!ApplyServerCommands(mach_, call.answer, g_PolicyFlags)) return FAILED;
   if (g_PolicyFlags.force_logoff) return FORCE_LOGOFF;
@@ -125,6 +125,8 @@ int QMSZorBEStateBERelayPolicyNotify::OnEvent(int code) {
       DBus::Service::SetBackendConnected(false);
       g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_RETRY_CONNECTING, 0, "");
       return RetryLater();
+    case LOGIN_EXPIRED:
+      return LogInAgain();
     case READ:
       g_PolicyFlags.BeginPass(true);
       return QMSZorBEMach::WAIT_LOGOUT;

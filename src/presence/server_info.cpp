@@ -198,6 +198,8 @@ int QMSZorBEStateBEPutServInfo::InitHB() {
   int code;
   if (result == kBackendSuccess) {
     code = JsonToBool(call.Command("force_logoff")) ? FORCE_LOGOFF : LISTED;
+  } else if (result == kBackendLoginExpired) {
+    code = LOGIN_EXPIRED;
   } else {
     SetLogLevel(LOG_OBJ, spdlog::level::debug);
     SetLogLevel(LOG_QMF, spdlog::level::debug);
@@ -214,6 +216,8 @@ int QMSZorBEStateBEPutServInfo::OnEvent(int code) {
   switch (code) {
     case FAILED:
       return RetryLater();
+    case LOGIN_EXPIRED:
+      return LogInAgain();
     case RETRY:
       return QMSZorBEMach::PUT_SERVINFO;
     case LISTED:

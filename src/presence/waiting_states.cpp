@@ -124,7 +124,7 @@ int QMSZorBEStateBEWaitLogin::Redirect(int to) {
     WaitForLoginSignal();
   if (Leaving()) {
     LogInfo(LOG_QMF, "[{}] skip online signal", kTag);
-    return QMSZorBEMach::EXIT;
+    return Redirect(to);
   }
 
   if (!ResolveServer()) {
@@ -144,7 +144,7 @@ int QMSZorBEStateBEWaitLogin::Redirect(int to) {
     env_.share_code_ = "";
   }
   Pace();
-  if (env_.retry_delay_ == 30 && !BackOff()) return QMSZorBEMach::EXIT;
+  if (env_.retry_delay_ == 30 && !BackOff()) return Redirect(to);  // it may have to log out
   if (env_.login_requested_) return Redirect(to);  // whoever asked may have changed the settings
   env_.offline_requested_ = false;  // by somebody who did not see that the device waits here
   if (env_.user_offline_) return QMSZorBEMach::START;

@@ -41,6 +41,7 @@ TEST_P(EndedLogins, ArePacedFromTheSecondOneOn) {
 INSTANTIATE_TEST_SUITE_P(
     , EndedLogins,
     testing::Values(EndedLogin{"Expired", "PUT /servers", {{"result", 41406}}},
+                    EndedLogin{"ExpiredAtOnce", "POST /servers", {{"result", 41406}}},
                     EndedLogin{"Refused", "PUT /user", {{"result", 40401}}},
                     EndedLogin{"WithoutRmm",
                                "POST /servers",
@@ -51,12 +52,55 @@ INSTANTIATE_TEST_SUITE_P(
     [](const auto& info) { return info.param.name; });
 
 TEST_F(BackendMachTest, ViewersDoNotWaitForTheFirstNewLogin) {
-  Start(200ms);
+  const struct {
+    const char* key;  // the request that finds the login expired
+    BackendSignal cause;
+  } cases[] = {{"POST /relay", PROSIG_NONE},
+               {"GET /policy_cmd", PROSIG_SYS2BE_POLICY_UPDATE},
+               {"POST /servers", PROSIG_SYS2BE_INITHB_UPDATE}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.key);
+    Start(200ms);
+    ASSERT_TRUE(Present(1));
+    ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+    const int logins = backend_.Count("PUT /user"), requests = backend_.Count(c.key);
+    backend_.Answer(c.key, {{"result", 41406}});
+    const auto begin = steady_clock::now();
+    if (c.cause == PROSIG_NONE) {
+      mach_->ReportLoginExpired();
+    } else {
+      mach_->Signal(c.cause, 1);
+      ASSERT_TRUE(backend_.WaitFor(c.key, requests + 1));
+    }
+    backend_.AnswerAsUsual(c.key);
+    EXPECT_TRUE(backend_.WaitFor("PUT /user", logins + 1));
+    EXPECT_LT(steady_clock::now() - begin, 20 * 200ms);
+    mach_.reset();
+  }
+}
+
+TEST_F(BackendMachTest, TheEndDuringABackOffLogsOutToo) {
+  backend_.Answer("DELETE /servers", kOk);
+  Start(50ms);
   ASSERT_TRUE(Present(1));
-  mach_->ReportLoginExpired();
-  const auto begin = steady_clock::now();
-  EXPECT_TRUE(backend_.WaitFor("PUT /user", 2));
-  EXPECT_LT(steady_clock::now() - begin, 20 * 200ms);
+  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  mach_->Disconnect(10);
+  ASSERT_TRUE(Eventually([this] { return mach_->env_.retry_countdown_ > 0; }));
+  g_QuitRequested = true;
+  mach_->Shutdown();
+  EXPECT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::EXIT; }));
+  g_QuitRequested = false;
+  EXPECT_EQ(backend_.Count("DELETE /servers"), 1);
+}
+
+TEST_F(BackendMachTest, ALoginEndsWhereItBegan) {
+  backend_.Answer("DELETE /servers", kOk);
+  Start();
+  ASSERT_TRUE(Present(1));
+  Registry::Instance().WriteInt("CloudUserPort", 1);  // as an enrolment elsewhere does
+  mach_->env_.user_offline_ = true;
+  mach_->Offline();
+  EXPECT_TRUE(backend_.WaitFor("DELETE /servers"));
 }
 
 TEST_F(BackendMachTest, WhoAsksForALoginEndsTheBackOff) {
