@@ -198,8 +198,9 @@ void SessionMgr::ReportFileTransfer(int64_t id, const FileTransferRecord& record
   }
   waiting_reports_.insert(id);
   auto& carrier = file_reports_[next_file_report_++ % file_reports_.size()];
-  boost::asio::post(carrier, [this, id, session, record] {
-    session->ReportFileTransfer(record);
+  boost::asio::post(carrier, [this, id, session, record, &context = pool_->context()] {
+    // A strand goes on with all that is queued when its pool stops.
+    if (!context.stopped()) session->ReportFileTransfer(record);
     std::lock_guard lock(mutex_);
     waiting_reports_.extract(id);
     reports_hang_ = false;
