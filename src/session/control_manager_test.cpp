@@ -613,6 +613,18 @@ TEST_F(ControllerTest, AViewerWhoComesBackNeedsNoFurtherPlace) {
   EXPECT_TRUE(back.link->IsConnected());
 }
 
+TEST_F(ControllerTest, AViewerWhoComesBackForMoreThanTheScreenAllowsKeepsHisSession) {
+  Start();
+  TestViewer first, other, back;
+  ASSERT_TRUE(Open(first, {.json = R"({"qlid":"ann@b.c","uuid":"V1"})"}));
+  ASSERT_TRUE(Open(other, {.json = R"({"qlid":"bob@b.c","uuid":"V2"})"}));
+  const std::string several = R"({"qlid":"ann@b.c","uuid":"V1","multiVideoStream":true})";
+  EXPECT_FALSE(Open(back, {.json = several}));
+  EXPECT_EQ(back.Receive()[4], AUTH_LIMIT);
+  Send(first, {.type = CMD_KEEP_ALIVE});
+  Receive(first, CMD_KEEP_ALIVE);
+}
+
 TEST_F(ControllerTest, AViewerWhoComesBackReplacesASessionThatOnlyBegins) {
   Start();
   TestViewer first, back;

@@ -54,6 +54,16 @@ int RefuseForVideoMode() {
   return AUTH_LIMIT;
 }
 
+/// Whether the screen is set up for the video streams that the viewer wants.
+bool Fits(const ViewerInfo& viewer, const ScreenLease& screen) {
+  return !viewer.multi_video_stream || screen.multi_video_stream();
+}
+
+/// Or can be, since nobody else uses it once his older session has ended.
+bool CanFit(const ViewerInfo& viewer, const ScreenLease& screen, bool returns) {
+  return Fits(viewer, screen) || screen.Others() <= (returns ? 1 : 0);
+}
+
 VideoSize NegotiateSize(const RemoteRequest& request, bool shared, bool* keep) {
   *keep = request.keep_resolution;
   if (shared) {
@@ -159,18 +169,17 @@ int RemoteAdmission::Decide(const StreamPtr& stream, RemoteRequest& request, Rem
     ack->json = ScreenErrorJson();
     return AUTH_REFUSED;
   }
-  const auto fits = [&] { return !viewer.multi_video_stream || screen->multi_video_stream(); };
-  if (!fits() && !returns) return RefuseForVideoMode();
+  if (!CanFit(viewer, *screen, returns)) return RefuseForVideoMode();
 
   auto session = table.CreateSession(static_cast<int>(stream->connection_type()), Category(rmm), 0,
                                      "Remote" + MakeSessionKey(), false, false);
   session->UpdateViewer([&viewer](ViewerInfo& info) { info = viewer; });
   session->set_start_token(links_->ServiceToken());
-  result = Settle(stream, request, session);
-  if (result == AUTH_OK && !fits()) {  // unless the screen was set up for the older session only
+  result = Settle(stream, request, *screen, session);
+  if (result == AUTH_OK && !Fits(viewer, *screen)) {  // it was set up for the older session only
     screen.reset();
     screen = ScreenLease::Take(pool_, true, on_screen_lost_);
-    if (!screen || !fits()) result = RefuseForVideoMode();
+    if (!screen || !Fits(viewer, *screen)) result = RefuseForVideoMode();
   }
   if (result != AUTH_OK) {
     table.DeleteSession(session->handle());
@@ -179,7 +188,7 @@ int RemoteAdmission::Decide(const StreamPtr& stream, RemoteRequest& request, Rem
 
   if (auto manager = ScreenMgr::Instance()) manager->Start();
   ShareEncoderProfile(viewer.encoder_profile);
-  admitted->env = MakeEnvData(request, session, screen->Shared());
+  admitted->env = MakeEnvData(request, session, screen->Others() > 0);
   admitted->screen = std::move(screen);
   ack->width = static_cast<uint16_t>(admitted->env->current_size_.width);
   ack->height = static_cast<uint16_t>(admitted->env->current_size_.height);
@@ -225,13 +234,14 @@ int RemoteAdmission::CheckCredential(const RemoteRequest& request, bool rmm) {
 }
 
 int RemoteAdmission::Settle(const StreamPtr& stream, const RemoteRequest& request,
-                            const std::shared_ptr<Session>& session) {
+                            const ScreenLease& screen, const std::shared_ptr<Session>& session) {
   const ViewerInfo& viewer = request.viewer;
   StoreHideBubble("HideBubbleRemoteSession", viewer.hide_bubble);
   const int result = AskUser(stream, *session);
   if (result != AUTH_OK) return result;
   SessionMgr& table = SessionMgr::Instance();
   const auto older = table.FindSessionByAccount(viewer.qlid, viewer.uuid);
+  if (!CanFit(viewer, screen, older != nullptr)) return RefuseForVideoMode();
   if (!table.AdmitRemoteSession(*session, older.get())) return RefuseForLimit();
   LogInfo(LOG_QMF, "[{}] OK, client ({}) {} can connect to AV server", kTag, viewer.display_name,
           viewer.type);

@@ -69,7 +69,7 @@ class RemoteAdmission {
   int CheckCredentials(const RemoteRequest& request, bool* rmm);
   int CheckCredential(const RemoteRequest& request, bool rmm);
   /// Asks the desktop user and gives a proven viewer his place, maybe that of his older session.
-  int Settle(const StreamPtr& stream, const RemoteRequest& request,
+  int Settle(const StreamPtr& stream, const RemoteRequest& request, const ScreenLease& screen,
              const std::shared_ptr<Session>& session);
   int AskUser(const StreamPtr& stream, Session& session);
   void ShareEncoderProfile(uint32_t profile);

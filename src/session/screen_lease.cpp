@@ -67,7 +67,7 @@ ScreenLease::~ScreenLease() {
   if (auto screen = ScreenMgr::Instance()) screen->Stop();
 }
 
-bool ScreenLease::Shared() const {
+int ScreenLease::Others() const {
   std::lock_guard lock(g_mutex);
-  return g_users > 1;
+  return g_users - 1;
 }

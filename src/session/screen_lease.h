@@ -19,8 +19,8 @@ class ScreenLease {
   /// Does nothing when a viewer was faster.
   static void PrepareScreen(const std::shared_ptr<BoostAsio>& pool);
   ~ScreenLease();
-  /// Whether another session has one too.
-  bool Shared() const;
+  /// How many other sessions have one too.
+  int Others() const;
   /// Whether the first claim was for one video stream for each monitor.
   bool multi_video_stream() const { return multi_video_stream_; }
   ScreenLease(const ScreenLease&) = delete;
