@@ -94,6 +94,29 @@ class SharingTest:
         time.sleep(1)
         self.assertEqual(self.desktop.paste(), "newer")
 
+    def test_a_viewer_offers_and_learns_no_more_than_he_may(self):
+        backend = self.scene.cloud.backend
+        self.addCleanup(setattr, backend, "permission", SHARING)
+        self.desktop.copy("mine")
+        # All but: files to the host, the clipboard to the host, files to the viewer.
+        for permission in "E00B7", "B00B7", "D00B7":
+            with self.subTest(permission):
+                backend.permission = permission
+                session = Viewer(self.scene.cloud.relay).open(FEATURES, CAPABILITIES)
+                self.addCleanup(session.link.close)
+                self.assertTrue(wait_for(lambda s=session: s.clipboard_on))
+                viewer = SharingViewer(self.scene.cloud.relay, session)
+                if permission == "D00B7":
+                    folder = make_folder(self.desktop, "secret", {"name": b""})
+                    self.desktop.copy(f"file://{folder}/name")
+                else:
+                    viewer.copy(CONTENT)
+                time.sleep(2)
+                self.assertIsNone(viewer.find("updateClipboard"))
+                self.assertFalse(self.is_mounted())
+                session.end()
+        self.assertNotIn(self.mount.name, self.desktop.paste("text/uri-list"))
+
     def test_a_lost_viewer_is_an_error_to_the_program_that_pastes(self):
         program = self.begin_endless_copy()
         self.viewer.session.link.close()

@@ -41,6 +41,19 @@ std::string Text(const Json& object, const char* key) {
 
 bool IsFolder(const Json& entry) { return Text(entry, "isFolder") == "1"; }
 
+/// Whether the viewer has the rights to what the request leads to: the desktop is offered no files
+/// that could not be sent, and he is told of none that he can't get.
+bool IsAllowed(const std::string& request, const CEnvData& env) {
+  if (request == "updateClipboard") {
+    return env.file_upstream_allowed_ && env.clipboard_sync_ && env.clipboard_upstream_allowed_;
+  }
+  if (request == "fileDragEnter" || request == "fileListResponse")
+    return env.file_upstream_allowed_;
+  if (request == "fileDragQuery" || request == "fileListRequest")
+    return env.file_downstream_allowed_;
+  return true;  // these go on with one of the others, or end it
+}
+
 }  // namespace
 
 DragDrop::DragDrop() = default;
@@ -79,7 +92,9 @@ void DragDrop::ParseJsonFile(const Session& session, const std::string& path) {
   const auto time = std::filesystem::last_write_time(path, ignored);
   Post([this, session, time, request = std::move(*request)] {
     if (session->ended) return;
-    LogDebug(LOG_QMF, "[{}] ParseJsonFile() request: {}", kTag, Text(request, "request"));
+    const std::string name = Text(request, "request");
+    LogDebug(LOG_QMF, "[{}] ParseJsonFile() request: {}", kTag, name);
+    if (!IsAllowed(name, *session->env)) return;
     Bind(session);
     if (FindUser()) Dispatch(request, time);
   });

@@ -23,10 +23,12 @@
 #include "dragdrop/upload_files.h"
 #include "dragdrop/xdnd_source.h"
 #include "dragdrop/xdnd_target.h"
+#include "envdata/env_data.h"
 
 /// What a session lends to drag and drop. All may be called at any time, in rare cases also
 /// after StopAll.
 struct DragDropSession {
+  std::shared_ptr<const CEnvData> env;
   std::shared_ptr<ItemChannel> items;
   std::shared_ptr<Clipboard> clipboard;
   std::function<void(int16_t x, int16_t y, bool relative)> move_pointer;

@@ -148,6 +148,8 @@ class CEnvData {
   std::atomic<bool> clipboard_sync_ = false;
   std::atomic<bool> remote_control_ = true;
   std::atomic<bool> file_transfer_allowed_ = false;
+  std::atomic<bool> file_upstream_allowed_ = false;
+  std::atomic<bool> file_downstream_allowed_ = false;
   std::atomic<bool> clipboard_upstream_allowed_ = false;
   std::atomic<bool> clipboard_downstream_allowed_ = false;
 

@@ -50,6 +50,7 @@ class ClipboardPart : public SessionClipboard {
 DragDrop::Session LendToDragDrop(const SessionContext& context,
                                  const std::weak_ptr<PreSession>& channels) {
   auto session = std::make_shared<DragDropSession>();
+  session->env = context.env;
   session->items = context.data->items();
   session->clipboard = ClipboardPart::Of(context);
   session->move_pointer = [input = context.input](int16_t x, int16_t y, bool relative) {

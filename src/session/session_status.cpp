@@ -30,8 +30,15 @@ void CEnvironmentMgr::SetRights(const SessionPermission& permission) {
   env_->clipboard_sync_ = permission.Test(PERMIT_CLIPBOARD);
   env_->clipboard_upstream_allowed_ = permission.Test(PERMIT_CLIPBOARD_UPSTREAM);
   env_->clipboard_downstream_allowed_ = permission.Test(PERMIT_CLIPBOARD_DOWNSTREAM);
-  if (transfers_) transfers_->SetTransferControl(SessionTransfers::Allowed(permission));
-  env_->file_transfer_allowed_ = permission.Test(PERMIT_FILE_TRANSFER);  // transfers may begin now
+  const int directions = SessionTransfers::Allowed(permission);
+  const bool files = permission.Test(PERMIT_FILE_TRANSFER);
+  const auto allowed = [=](int direction) {
+    return files && (directions == SessionTransfers::NO_LIMIT || (directions & direction) != 0);
+  };
+  env_->file_upstream_allowed_ = allowed(SessionTransfers::UPSTREAM);
+  env_->file_downstream_allowed_ = allowed(SessionTransfers::DOWNSTREAM);
+  if (transfers_) transfers_->SetTransferControl(directions);
+  env_->file_transfer_allowed_ = files;  // transfers may begin now
   if (files_ && !env_->file_transfer_allowed_) files_->SetUser("", false);
 }
 
