@@ -11,6 +11,7 @@ import signal
 import struct
 import subprocess
 import sys
+import threading
 import time
 import unittest
 from concurrent.futures import ThreadPoolExecutor
@@ -32,6 +33,7 @@ PROGRAM_DIR, BUILD_DIR = map(pathlib.Path, sys.argv[1:3])
 ENTER = (0x0D, 0x1C)
 ADMITTED, REFUSED, REFUSED_BY_USER, WRONG_ACCOUNT = 0, 1, 9, 12
 BY_BACKEND = 3  # a reason to end a session
+REQUEST, LOCK_INPUT = 23, 7  # a command, and what it asks for
 MICROPHONE = 27  # the command, and its states
 MICROPHONE_TAKEN, MICROPHONE_OFFERED, MICROPHONE_WANTED, MICROPHONE_READY = range(4)
 
@@ -206,7 +208,6 @@ class SessionTest:
         backend.answers["POST /session"] = SILENT
         late = self.open("late")  # its start is reported now, and its end
         self.see(late)
-        self.type(late, "late")
         begin = time.monotonic()
         late.end()
         self.assertLess(time.monotonic() - begin, 5)
@@ -214,6 +215,38 @@ class SessionTest:
         backend.answers["POST /session"] = usual
         self.type(watching, "patient")
         watching.end()
+
+    def test_viewers_control_nothing_before_the_back_end_permits_it(self):
+        backend = self.cloud.backend
+        self.addCleanup(backend.answers.update, {"POST /session": backend.session_answer})
+        for permission, allowed in ("1", False), ("80", True):
+            self.permit(permission)
+            answered = threading.Event()
+            backend.answers["POST /session"] = lambda request, answered=answered: (
+                answered.wait(20), backend.session_answer(request))[1]
+            reports = backend.count("POST /session")
+            session = self.open(capabilities={"uuid": "v1"})
+            word = "early" + permission
+            session.click(*TERMINAL)
+            session.type(word)
+            session.press(*ENTER)
+            session.command(REQUEST, LOCK_INPUT, 1)
+            backend.wait_for("POST /session", reports + 1, timeout=5)
+            time.sleep(2)
+            self.assertNotIn(word, self.scene.typed.read_text())
+            self.assertNotIn("LockKBMS=1", self.settings())
+            answered.set()
+            if allowed:
+                self.assertTrue(wait_for(lambda w=word: w in self.scene.typed.read_text()))
+                self.assertTrue(wait_for(lambda: "LockKBMS=1" in self.settings()))
+                session.command(REQUEST, LOCK_INPUT, 0)
+                self.assertTrue(wait_for(lambda: "LockKBMS=1" not in self.settings()))
+            self.assertTrue(wait_for(lambda s=session: s.session_id))
+            session.end()
+        self.assertNotIn("early1", self.scene.typed.read_text())
+
+    def settings(self):
+        return (self.host.dir / "config/global.conf").read_text()
 
     def test_items_arrive(self):
         session = self.open(features=UNICODE_KEYS | COMMANDS | DATA_CHANNEL)

@@ -146,6 +146,8 @@ class CEnvData {
   std::atomic<bool> primary_ = false;
   std::atomic<uint32_t> active_display_ = 0;  // whose window the viewer works in, 0: not told
   std::atomic<bool> clipboard_sync_ = false;
+  /// The back end has said what the viewer may do, or has failed to. Until then his input waits.
+  std::atomic<bool> rights_known_ = false;
   std::atomic<bool> remote_control_ = true;
   std::atomic<bool> file_transfer_allowed_ = false;
   std::atomic<bool> file_upstream_allowed_ = false;

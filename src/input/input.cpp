@@ -20,6 +20,7 @@ using namespace std::chrono_literals;
 
 constexpr char kTag[] = "Control";
 constexpr char kFile[] = "input.cpp";
+constexpr auto kRightsRetry = 10ms;
 constexpr auto kDisplayRetry = 1s;
 constexpr auto kNoMonitorPause = 100ms;
 /// After a click, so that its effect comes before what the viewer does next.
@@ -77,8 +78,9 @@ void CInput::Run() {
     ControlMsg message;
     result = Receive(&message);
     if (result <= 0) continue;
+    WaitForRights();
     WaitForDisplay();
-    if (!env_data_->remote_control_) continue;
+    if (!env_data_->rights_known_ || !env_data_->remote_control_) continue;
     Handle(message);
     // Whoever took the right away meanwhile may have missed what this message pressed.
     if (!env_data_->remote_control_) injector_->ReleaseAll();
@@ -89,6 +91,13 @@ void CInput::Run() {
   LogNetworkError("Recv input msg failed", result);
   ObjEvent exit{.arg = result};
   SendSignal("Exit", &exit, false);
+}
+
+/// What the viewer does meanwhile stays in his stream, which holds only so much.
+void CInput::WaitForRights() {
+  const auto& stream = env_data_->control_stream_;
+  while (!env_data_->rights_known_ && !stop_requested() && stream && stream->connected())
+    std::this_thread::sleep_for(kRightsRetry);
 }
 
 void CInput::WaitForDisplay() {

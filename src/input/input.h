@@ -57,6 +57,7 @@ class CInput : public CBaseObj, public CBaseThread {
 
  private:
   void Run() override;
+  void WaitForRights();
   void WaitForDisplay();
   /// The bytes of one whole message, or what the failed receive returned.
   int Receive(ControlMsg* message);

@@ -140,6 +140,30 @@ TEST_F(InputTest, NothingStaysDownWithoutAViewer) {
   EXPECT_TRUE(Eventually([&] { return session_->exits == 1; }));
 }
 
+TEST_F(InputTest, InputWaitsForTheViewersRights) {
+  Connect(XServer::Virtual(800, 600));
+  const auto type = [this] {
+    for (const uint32_t key : {0x41'1E, 0x42'30}) {
+      Send(1, key >> 8, (key & 0xFF) << 16);
+      Send(2, key >> 8, (key & 0xFF) << 16);
+    }
+  };
+  env_data_->rights_known_ = false;
+  type();
+  std::this_thread::sleep_for(100ms);
+  EXPECT_EQ(input_->last_input_time(), CInput::Clock::time_point::min());
+  env_data_->rights_known_ = true;
+  const std::string events = "k38+ k38- k56+ k56-";
+  EXPECT_EQ(field_->ReadEvents(events), events);
+
+  env_data_->rights_known_ = false;
+  const auto last_input = input_->last_input_time();
+  type();
+  link_.second->Close();  // nothing happens either when he leaves before that
+  EXPECT_TRUE(Eventually([&] { return session_->exits == 1; }));
+  EXPECT_EQ(input_->last_input_time(), last_input);
+}
+
 TEST_F(InputTest, VirtualMiceServeUnlessTheSettingsSayNo) {
   std::atomic<int> events = 0;
   UInput mice({

@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "base/logger.h"
 #include "base/registry.h"
 #include "capture/screen_mgr.h"
@@ -71,13 +73,6 @@ void CEnvironmentMgr::HandleClientCommand(const CommandMsg& command) {
 
 void CEnvironmentMgr::HandleClientRequest(const CommandMsg& command) {
   const uint32_t value = command.lparam;
-  const auto apply = [this, value](const char* setting, SessionEvent type, const char* signal) {
-    Registry& registry = Registry::Instance();
-    if (registry.HasKey(setting) && registry.ReadBool(setting) == (value != 0)) return;
-    registry.WriteBool(setting, value != 0);
-    ObjEvent event = {.type = type, .flag = value != 0, .latest = true};
-    SendSignal(signal, &event, true);
-  };
   switch (command.wparam) {
     case CLIENT_REQ_DISPLAY: {
       LogDebug(LOG_OBJ, "[{}] CLIENT_REQ_TYPE_DISPLAY = {}", kTag, value);
@@ -86,21 +81,50 @@ void CEnvironmentMgr::HandleClientRequest(const CommandMsg& command) {
       return PostEvent(&event, true);
     }
     case CLIENT_REQ_BLANK_SCREEN:
-      if (!env_->remote_control_) return;
-      LogDebug(LOG_OBJ, "[{}] CLIENT_REQ_TYPE_BLANK_SCREEN = {}", kTag, value);
-      return apply("BlankScreen", EVENT_APPLY_BLANK_SCREEN, "SyncBlankScreen");
     case CLIENT_REQ_LOCK_INPUT:
-      if (!env_->remote_control_) return;
-      LogDebug(LOG_OBJ, "[{}] CLIENT_REQ_TYPE_LOCK_INPUT = {}", kTag, value);
-      return apply("LockKBMS", EVENT_APPLY_INPUT_LOCK, "SyncKBMS");
-    case CLIENT_REQ_SYNC_KEYBOARD_LOCK:
-      return SyncKeyboardLocks(value);
+    case CLIENT_REQ_SYNC_KEYBOARD_LOCK: {
+      std::lock_guard lock(control_mutex_);
+      if (env_->rights_known_) return HandleControlRequest(command);
+      control_requests_[command.wparam] = command;
+      return;
+    }
     case CLIENT_REQ_SET_ENCODER_PROFILE:
       return SetEncoderProfile(command);
     default:
       LogDebug(LOG_OBJ, "[{}] Unhandled CMD_DESKTOP_TYPE_CLIENT_REQUEST tmp_msg.wparam = {}", kTag,
                command.wparam);
   }
+}
+
+void CEnvironmentMgr::BeginControl() {
+  std::lock_guard lock(control_mutex_);
+  for (const auto& [kind, command] : std::exchange(control_requests_, {}))
+    HandleControlRequest(command);
+  env_->rights_known_ = true;
+}
+
+void CEnvironmentMgr::HandleControlRequest(const CommandMsg& command) {
+  const uint32_t value = command.lparam;
+  switch (command.wparam) {
+    case CLIENT_REQ_BLANK_SCREEN:
+      LogDebug(LOG_OBJ, "[{}] CLIENT_REQ_TYPE_BLANK_SCREEN = {}", kTag, value);
+      return SwitchSetting("BlankScreen", value != 0, EVENT_APPLY_BLANK_SCREEN, "SyncBlankScreen");
+    case CLIENT_REQ_LOCK_INPUT:
+      LogDebug(LOG_OBJ, "[{}] CLIENT_REQ_TYPE_LOCK_INPUT = {}", kTag, value);
+      return SwitchSetting("LockKBMS", value != 0, EVENT_APPLY_INPUT_LOCK, "SyncKBMS");
+    case CLIENT_REQ_SYNC_KEYBOARD_LOCK:
+      return SyncKeyboardLocks(value);
+  }
+}
+
+void CEnvironmentMgr::SwitchSetting(const char* setting, bool on, SessionEvent type,
+                                    const char* signal) {
+  if (!env_->remote_control_) return;
+  Registry& registry = Registry::Instance();
+  if (registry.HasKey(setting) && registry.ReadBool(setting) == on) return;
+  registry.WriteBool(setting, on);
+  ObjEvent event = {.type = type, .flag = on, .latest = true};
+  SendSignal(signal, &event, true);
 }
 
 void CEnvironmentMgr::PostToMedia(SessionEvent type, bool flag) {

@@ -39,9 +39,7 @@ void CClientInfo::Run() {
     }
     if (second % kSecondsBetween == 1 && !AskAll()) return;
   }
-  if (stop_requested()) return;
-  // The back end's permissions come with the start: silence must not keep them away.
-  if (!env_->session_->viewer().uuid.empty()) return env_->session_->PostStart();
+  if (stop_requested() || !env_->session_->viewer().uuid.empty()) return;
   LogError(LOG_QMF, "[{}] The viewer does not name its device", kTag);
   ObjEvent event;
   SendSignal("Exit", &event, false);

@@ -16,9 +16,8 @@
 /// Asks the viewer who it is, on a thread "CClientInfo" that asks three times in 21 s at most,
 /// and stores the answers in the session's record.
 ///
-/// The answer that names its device begins the session for the back end. Without one, the device
-/// that the request for the session named does; a viewer that never named any is reported as
-/// "Exit".
+/// The answer that names its device begins the session for the back end, unless the request for the
+/// session has named one: then it has begun. A viewer that never names any is reported as "Exit".
 class CClientInfo : public CBaseObj, public CBaseThread {
  public:
   /// wparam of the questions and answers.

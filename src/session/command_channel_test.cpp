@@ -118,13 +118,12 @@ class ClientInfoTest : public CommandChannelTest {
   CSocketManager sockets_;
 };
 
-TEST_F(ClientInfoTest, ASilentViewerIsReportedOrLeaves) {
+TEST_F(ClientInfoTest, ASilentViewerLeavesUnlessItsDeviceIsKnown) {
   for (const char* device : {"known", ""}) {
     env->session_->UpdateViewer([device](ViewerInfo& viewer) { viewer.uuid = device; });
     CClientInfo info(environment_.get(), env, 10ms);
     info.Start();
     EXPECT_EQ(info.Join(10000), 0);
-    EXPECT_TRUE(Eventually([this] { return backend->reports == 1; }));
     EXPECT_EQ(environment_->WaitForExit(), !*device) << device;
   }
 }

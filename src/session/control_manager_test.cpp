@@ -299,6 +299,8 @@ TEST_F(SessionPartsTest, CommandsReachTheirParts) {
   const std::string json = R"({"multiVideoType":true,"ppConfig":0})";
   ASSERT_TRUE(Open(viewer, {.features = kAllFeatures, .json = json}));
   ASSERT_TRUE(Open(other, {.json = json}));
+  Introduce(viewer);
+  ASSERT_TRUE(Eventually([this] { return controller_->GetFirstSession()->rights_known_.load(); }));
   const struct {
     CommandMsg command;
     const char* calls;  // both sessions' parts write here
@@ -428,6 +430,37 @@ TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
     }
   }
   EXPECT_TRUE(std::filesystem::is_empty(data_->dir_.path()));
+}
+
+TEST_F(SessionPartsTest, WhatAViewerDoesAtTheDesktopWaitsForHisRights) {
+  Start(AllParts());
+  Registry& settings = Registry::Instance();
+  for (const char* permission : {"1", "80"}) {
+    const bool control = permission == std::string("80");
+    back_end_->commands = {{"aggregate_permission", permission}};
+    back_end_->Hang(true);
+    TestViewer viewer;
+    ASSERT_TRUE(Open(viewer, {.json = R"({"uuid":"v1"})"}));  // so he need not be asked
+    const auto env = controller_->GetFirstSession();
+    for (const uint32_t on : {0, 1}) {
+      Send(viewer, {.type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_LOCK_INPUT, .lparam = on});
+      Send(viewer, {.type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_BLANK_SCREEN, .lparam = on});
+    }
+    Send(viewer,
+         {.type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_SYNC_KEYBOARD_LOCK, .lparam = 2});
+    Send(viewer, {.type = CMD_KEEP_ALIVE});
+    Receive(viewer, CMD_KEEP_ALIVE);
+    EXPECT_FALSE(env->rights_known_ || settings.ReadBool("LockKBMS"));
+    EXPECT_EQ(diary_.Count("locks100"), 0);
+    back_end_->Hang(false);
+    ASSERT_TRUE(Eventually([&] { return env->rights_known_.load(); }));
+    EXPECT_EQ(env->remote_control_, control);
+    EXPECT_EQ(settings.ReadBool("LockKBMS"), control);
+    EXPECT_EQ(settings.ReadBool("BlankScreen"), control);
+    EXPECT_EQ(diary_.Count("locks100"), control ? 1 : 0);
+    viewer.link->Close();
+    ASSERT_TRUE(Eventually([this] { return !controller_->GetFirstSession(); }));
+  }
 }
 
 TEST_F(SessionPartsTest, AViewerWhoReadsNothingKeepsNoRight) {

@@ -89,6 +89,13 @@ void ControllerSessionLinks::ApplyPermission(const SessionPermission& permission
     controller->ApplyPermission(static_cast<uint32_t>(session), permission);
 }
 
+void ControllerSessionLinks::BeginControl(int session) {
+  if (auto controller = controller_.lock()) {
+    controller->ForSession(static_cast<uint32_t>(session),
+                           [](CEnvironmentMgr& environment) { environment.BeginControl(); });
+  }
+}
+
 bool ControllerSessionLinks::CanRedirectDevices(uint32_t usb_op) {
   auto controller = controller_.lock();
   const auto usb = controller ? controller->usb() : nullptr;

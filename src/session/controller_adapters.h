@@ -48,6 +48,7 @@ class ControllerSessionLinks : public SessionLinks {
   void DisconnectAll(int reason) override;
   void EndSessions(SessionKind kind) override;
   void ApplyPermission(const SessionPermission& permission, int session) override;
+  void BeginControl(int session) override;
   bool CanRedirectDevices(uint32_t usb_op) override;
   void SendDeviceRedirectionStatus(int64_t backend_id) override;
   void SetFileTransferControl(bool up, bool down, int session) override;

@@ -146,7 +146,8 @@ bool CEnvironmentMgr::StartParts() {
     LogError(LOG_OBJ, "[{}] Remote FTC start failed", kTag);
   if (monitor_switched_) SwitchMonitorOfChildren();
 
-  if (!client_info_) session()->PostStart();  // nobody can be asked who he is
+  // Unless the viewer has yet to say who he is, and can be asked.
+  if (!client_info_ || !session()->viewer().uuid.empty()) session()->PostStart();
   services_.idle->AddSession(handle(), data_, input_);
   if (data_) PostStatus();
   return running();

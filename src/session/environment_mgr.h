@@ -3,6 +3,7 @@
 #include <atomic>
 #include <boost/signals2/connection.hpp>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -75,6 +76,8 @@ class CEnvironmentMgr : public CBaseObj {
   ssize_t SendCommand(const CommandMsg& command);
   /// Gives the viewer these rights and no others, and tells him.
   void ApplyPermission(const SessionPermission& permission);
+  /// The viewer's rights are known. Carries out what he wanted at the desktop before that.
+  void BeginControl();
   /// False: files are out of reach for a while, whatever the permission. Returns at once.
   void UpdateFileTransferStatus(bool enable);
   /// Takes the viewer's rights away, tells him why and closes his connection.
@@ -112,6 +115,8 @@ class CEnvironmentMgr : public CBaseObj {
   // client_commands.cpp
   void HandleClientCommand(const CommandMsg& command);
   void HandleClientRequest(const CommandMsg& command);
+  void HandleControlRequest(const CommandMsg& command);
+  void SwitchSetting(const char* setting, bool on, SessionEvent type, const char* signal);
   void PostToMedia(SessionEvent type, bool flag = false);
   void SetFps(const CommandMsg& command);
   void SetCursorBlending(const CommandMsg& command);
@@ -165,6 +170,11 @@ class CEnvironmentMgr : public CBaseObj {
   std::shared_ptr<SessionTransfers> transfers_;
   std::shared_ptr<CCloudFileStreamHandler> file_requests_;  // with transfers
   boost::signals2::scoped_connection session_id_connection_;
+
+  // Guards the one below. Held while such a request is carried out, so that none overtakes another.
+  std::mutex control_mutex_;
+  std::map<uint32_t, CommandMsg>
+      control_requests_;  // the last of each kind, until rights are known
 
   std::mutex cursor_mutex_;  // guards cursor_transport_
   std::shared_ptr<CursorTransport> cursor_transport_;

@@ -34,7 +34,8 @@ class SessionPart {
   virtual void Stop() {}
 };
 
-/// The viewer's mouse and keyboard, which do nothing without CEnvData::remote_control_.
+/// The viewer's mouse and keyboard, which wait for CEnvData::rights_known_ and do nothing without
+/// remote_control_.
 class SessionInput : public SessionPart {
  public:
   /// Lets go of all that the viewer holds down. Waits for a desktop that hangs.

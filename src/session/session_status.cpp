@@ -45,6 +45,7 @@ void CEnvironmentMgr::SetRights(const SessionPermission& permission) {
 void CEnvironmentMgr::ApplyPermission(const SessionPermission& permission) {
   SetRights(permission);  // all first: a viewer who reads nothing must not keep any by that
   if (input_ && !env_->remote_control_) input_->ReleaseAll();
+  BeginControl();
   ShareFiles();
   const auto tell = [&](CommandMsgType type, const char* name, SessionPermissionBit right) {
     const bool on = permission.Test(right);

@@ -156,6 +156,7 @@ void Session::SetStarted(bool started) {
     }
   }
   Report(started ? PROGRESS_START : PROGRESS_STOP);
+  if (started) links_->BeginControl(static_cast<int>(handle_));
 }
 
 int64_t Session::GetDuration() const {

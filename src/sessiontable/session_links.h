@@ -60,6 +60,9 @@ class SessionLinks {
   virtual void EndSessions(SessionKind) {}
   /// What a remote session may do from now on. Waits until its viewer was told.
   virtual void ApplyPermission(const SessionPermission&, int /*session*/) {}
+  /// The start was answered, or nobody did. What a remote session's viewer does at the desktop
+  /// counts from now on, if he may control it.
+  virtual void BeginControl(int /*session*/) {}
   virtual bool CanRedirectDevices(uint32_t /*usb_op*/) { return false; }
   virtual void SendDeviceRedirectionStatus(int64_t /*backend_id*/) {}
 

@@ -43,6 +43,7 @@ class Backend : public SessionLinks {
     note("clipboard ", PERMIT_CLIPBOARD);
     note("control ", PERMIT_REMOTE_CONTROL);
   }
+  void BeginControl(int) override { ++begun_; }
   bool CanRedirectDevices(uint32_t usb_op) override { return usb_op == 2; }
   void SendDeviceRedirectionStatus(int64_t) override { Note("redirection"); }
   void SetFileTransferControl(bool up, bool down, int) override {
@@ -77,6 +78,7 @@ class Backend : public SessionLinks {
   }
 
   int state_ = 6;
+  std::atomic<int> begun_ = 0;
 
  private:
   void Note(std::string note) {
@@ -129,6 +131,24 @@ TEST_F(SessionTest, ReportsStartUpdatesAndEndOnce) {
   EXPECT_EQ(backend_->reports().back().session_id, 42);
   EXPECT_EQ(backend_->reports().back().viewer_user, "a@b.c");
   EXPECT_THAT(table_.GetRemoteSessionIds(), ElementsAre());
+}
+
+TEST_F(SessionTest, ControlBeginsWithTheStartsAnswerWhateverItIs) {
+  for (const char* answer : {R"({"result":20200,"commands":{"aggregate_permission":"1"}})",
+                             R"({"result":50000})", "{}"}) {
+    backend_->Answer(answer);
+    backend_->Hang(true);
+    auto session = Create();
+    const size_t reports = backend_->reports().size();
+    std::thread start([&] { session->SetStarted(true); });
+    EXPECT_TRUE(backend_->WaitForReports(reports + 1)) << answer;
+    session->SetStarted(true);  // a second call
+    EXPECT_EQ(backend_->begun_, 0) << answer;
+    backend_->Hang(false);
+    start.join();
+    EXPECT_EQ(backend_->begun_.exchange(0), 1) << answer;
+    table_.DeleteSession(session->handle());
+  }
 }
 
 TEST_F(SessionTest, SilentWithoutAStart) {

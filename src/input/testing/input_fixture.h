@@ -150,6 +150,7 @@ class InputTest : public testing::Test {
     env_data_ = std::make_shared<CEnvData>();
     env_data_->client_platform_ = platform;
     env_data_->client_unicode_key_ = true;
+    env_data_->rights_known_ = true;
     link_ = MemoryLink::Make();
     env_data_->control_stream_ =
         std::make_shared<socket_stream_virtual>(TLV_CONTROL, link_.first, false);
