@@ -135,6 +135,8 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   /// Whether that session's viewer may control this host. When none may, nobody blanks the screen;
   /// one that is blank stays so.
   void SetRemoteControl(int32_t session, bool enable);
+  /// Whether any viewer may do more than watch, as far as that has been decided.
+  bool IsRemoteControlled() const;
   void SetBlankScreen(bool on);
   /// These apply the settings "BlankScreen" and "LockKBMS", now and then again and again.
   void OnBlankScreenTimer();
@@ -217,7 +219,6 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
                   const std::function<bool()>& change);
   /// False when the desktop can't be reached.
   bool RestoreMode(const BorrowedDesktops::Desktop& desktop);
-  bool IsRemoteControlled() const;
   /// False when the display could not be reached.
   bool SwitchBlank(bool on);
 

@@ -119,7 +119,11 @@ void CEnvironmentMgr::HandleControlRequest(const CommandMsg& command) {
 
 void CEnvironmentMgr::SwitchSetting(const char* setting, bool on, SessionEvent type,
                                     const char* signal) {
-  if (!env_->remote_control_) return;
+  if (!env_->remote_control_) {
+    // Who only watches may undo what nobody is left to undo.
+    const auto screen = ScreenMgr::Instance();
+    if (on || (screen && screen->IsRemoteControlled())) return;
+  }
   Registry& registry = Registry::Instance();
   if (registry.HasKey(setting) && registry.ReadBool(setting) == on) return;
   registry.WriteBool(setting, on);

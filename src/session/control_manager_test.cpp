@@ -392,12 +392,15 @@ TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
   EXPECT_EQ(diary_.Take(), "directions4 release");
   EXPECT_FALSE(controller_->IsRemoteControlEnabledForAll());
   Registry::Instance().WriteBool("BlankScreen", true);  // somebody else has hidden it
-  Send(viewer, {.type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_BLANK_SCREEN, .lparam = 0});
-  Send(viewer, {.type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_LOCK_INPUT, .lparam = 1});
-  Send(viewer, {.type = CMD_KEEP_ALIVE});
-  Receive(viewer, CMD_KEEP_ALIVE);
-  EXPECT_TRUE(Registry::Instance().ReadBool("BlankScreen"));  // it may only watch
-  EXPECT_FALSE(Registry::Instance().ReadBool("LockKBMS"));
+  for (const bool others_control : {true, false}) {     // it may only watch
+    ScreenMgr::Instance()->SetRemoteControl(99, others_control);
+    Send(viewer, {.type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_BLANK_SCREEN, .lparam = 0});
+    Send(viewer, {.type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_LOCK_INPUT, .lparam = 1});
+    Send(viewer, {.type = CMD_KEEP_ALIVE});
+    Receive(viewer, CMD_KEEP_ALIVE);
+    EXPECT_EQ(Registry::Instance().ReadBool("BlankScreen"), others_control);
+    EXPECT_FALSE(Registry::Instance().ReadBool("LockKBMS"));
+  }
   // A display that comes back grants nothing.
   controller_->ForSession(0,
                           [](CEnvironmentMgr& session) { session.UpdateFileTransferStatus(true); });
