@@ -94,10 +94,12 @@ class BackendMachTest : public testing::Test {
 
   void WriteConfig(const std::string& back_end) {
     fs::create_directories(directory_ / "config");
-    std::ofstream(directory_ / "config/global.conf")
+    std::ofstream(directory_ / "config/new")
         << "[DEFAULT]\nCloudTeamCode=TEAM1\nServerUUID=" << kUuid << "\n"
         << back_end << "[INSTALL]\nFallbackAccount=device@quillmere.example\n"
         << "FallbackPassword=abcdefghijklmnop\nConnectivityCheckUrl=https://localhost:1/\n";
+    // A machine that runs may write settings at any time, and would make those of half a file last.
+    fs::rename(directory_ / "config/new", directory_ / "config/global.conf");
     Registry::Instance().SetPath(directory_ / "config/global.conf");
   }
   void UseGateway() {
