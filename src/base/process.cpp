@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <spawn.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -15,6 +16,7 @@
 #include <cstring>
 #include <mutex>
 #include <thread>
+#include <utility>
 
 #include "base/base_thread.h"
 #include "base/logger.h"
@@ -31,6 +33,17 @@ constexpr int kInterruptCheckMs = 250;
 std::recursive_mutex& EnvironmentMutex() {
   static auto* mutex = new std::recursive_mutex;
   return *mutex;
+}
+
+rlim_t g_limit_of_programs = 0;  // guarded by that mutex; 0: this process's
+
+/// Returns the limit before.
+rlim_t SetFileLimit(rlim_t wanted) {
+  rlimit limit{};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlim_t before = std::exchange(limit.rlim_cur, std::min(wanted, limit.rlim_max));
+  setrlimit(RLIMIT_NOFILE, &limit);
+  return before;
 }
 
 /// What C functions take for a list of texts.
@@ -111,6 +124,11 @@ int WaitForExit(pid_t pid, bool interrupted) {
 
 }  // namespace
 
+void RaiseFileLimit() {
+  EnvironmentLock lock;
+  g_limit_of_programs = SetFileLimit(RLIM_INFINITY);
+}
+
 UniqueFd MemoryFile(const std::string& text) {
   UniqueFd file(memfd_create("input", MFD_CLOEXEC));
   if (file && fchmod(file.get(), 0600) != 0) return UniqueFd();  // it is made for everybody
@@ -151,8 +169,13 @@ pid_t Spawn(const std::string& program, const std::vector<std::string>& argument
   pid_t pid = -1;
   {
     EnvironmentLock lock;
+    // A program inherits the limit. Open files stay open, whatever their number.
+    const rlim_t own_limit = g_limit_of_programs ? SetFileLimit(g_limit_of_programs) : 0;
     errno = posix_spawnp(&pid, program.c_str(), &files, &attributes, argv.data(),
                          environment ? own_environment.data() : environ);
+    const int result = errno;
+    if (own_limit) SetFileLimit(own_limit);
+    errno = result;
   }
   const int error = errno;
   posix_spawnattr_destroy(&attributes);

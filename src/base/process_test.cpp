@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -46,6 +47,21 @@ TEST(Process, GivesStatusAndLines) {
     EXPECT_EQ(lines, each.lines) << each.command;
   }
   EXPECT_EQ(SystemFull("/no/such/program", {}), 1);
+}
+
+TEST(Process, ProgramsKeepTheUsualLimitOfFiles) {
+  rlimit before{};
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
+  const rlimit usual = {.rlim_cur = 200, .rlim_max = before.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+  RaiseFileLimit();
+  Lines lines;
+  System("ulimit -Sn", &lines);
+  EXPECT_EQ(lines, Lines{"200"});
+  rlimit own{};
+  getrlimit(RLIMIT_NOFILE, &own);
+  EXPECT_EQ(own.rlim_cur, own.rlim_max);
+  setrlimit(RLIMIT_NOFILE, &before);
 }
 
 TEST(Process, PassesNeitherDescriptorsNorShellCharactersOn) {

@@ -9,6 +9,7 @@
 #include "base/logger.h"
 #include "base/obj_mgr.h"
 #include "base/paths.h"
+#include "base/process.h"
 #include "base/timer.h"
 #include "crash/crash_handler.h"
 #include "crypto/keyring.h"
@@ -60,6 +61,7 @@ void FreeSound() {
 
 int main() {
   LimitMemory();
+  RaiseFileLimit();  // each transfer of a viewer's holds files open
   InitLogRegistry();
   InitLogging();
   GLOBAL_ASIO = std::make_shared<BoostAsio>("GLOBAL_ASIO", 4);
