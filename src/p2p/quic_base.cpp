@@ -91,7 +91,7 @@ void Base::RequestIdleTimeout(SSL* connection) {
 void Base::ConnectionLoop() {
   LogDebug(LOG_OBJ, "[{}] [{}] Start thread", tag_, socket_);
   while (!stop_ && HandleEvents()) {
-    const bool has_room = !events_.has_room || events_.has_room();
+    const bool has_room = !events_.has_room || events_.has_room(buffered_);
     if (has_room && ReadStreams()) continue;
     if (!WaitForSocket(connection_.get(), has_room ? kMaxWait : kRetry)) break;
   }

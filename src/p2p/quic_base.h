@@ -37,8 +37,9 @@ struct Events {
   std::function<void()> disconnected;          // once, and only after `connected`
   std::function<void(Handle)> stream_started;  // the peer opened a stream and wrote to it
   std::function<void(ssl_st* stream, std::span<const std::byte> message)> data;
-  /// False holds the peer back: nothing is read for the moment. May be empty.
-  std::function<bool()> has_room = nullptr;
+  /// False holds the peer back: nothing is read for the moment. `held`: bytes of messages that are
+  /// not whole yet. May be empty.
+  std::function<bool(size_t held)> has_room = nullptr;
 };
 
 /// One QUIC connection over a UDP socket of its own, as an exchange of messages on streams

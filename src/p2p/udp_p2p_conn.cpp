@@ -39,6 +39,7 @@ class UdpP2PConn::DataLink : public TlvLink {
   ssize_t tlv_size(TLV_TAG tag) override {
     return IsConnected() ? static_cast<ssize_t>(tunnel_->buffers_.Size(tag)) : -1;
   }
+  void Admit() override { tunnel_->buffers_.Admit(); }
 
  private:
   const std::shared_ptr<UdpP2PConn> tunnel_;
@@ -64,7 +65,7 @@ UdpP2PConn::UdpP2PConn(std::shared_ptr<BoostAsio> asio, Events events,
            .disconnected = [this] { quic_data_disconnected(); },
            .stream_started = [this](Quic::Handle stream) { quic_data_stream_started(stream); },
            .data = [this](ssl_st*, auto message) { OnDataRecv(message); },
-           .has_room = [this] { return buffers_.HasRoom(); }},
+           .has_room = [this](size_t held) { return buffers_.HasRoom(held); }},
           idle_timeout) {}
 
 UdpP2PConn::~UdpP2PConn() { Close(); }

@@ -334,7 +334,12 @@ TEST_F(TunnelTest, HoldsBackAViewerWhoseDataIsNotRead) {
       if (!Send(*viewer, Frame(TLV_FILE, block))) return false;
     return true;
   });
-  while (link->tlv_size(TLV_FILE) <= 64 << 20) std::this_thread::sleep_for(5ms);
+  // It holds little before the viewer is admitted; the start of a message counts too.
+  while (link->tlv_size(TLV_FILE) < 900'000) std::this_thread::sleep_for(5ms);
+  std::this_thread::sleep_for(200ms);
+  EXPECT_LT(link->tlv_size(TLV_FILE), 2 << 20);
+  link->Admit();
+  while (link->tlv_size(TLV_FILE) < 63 << 20) std::this_thread::sleep_for(5ms);
   std::string expected;
   for (int i = 0; i < 100; ++i) {
     ASSERT_EQ(link->SendTlvData(TLV_VIDEO1, block.data(), kBlock), ssize_t{kBlock});

@@ -85,6 +85,7 @@ ssize_t RecvZepaMsg(const StreamPtr& stream, ZEPA_MSG* message, int seconds) {
 }
 
 ssize_t SendAuthAck(const StreamPtr& stream, const RemoteSessionAck& ack) {
+  if (stream && ack.result == AUTH_OK) stream->Admit();
   std::string data;
   data.push_back(static_cast<char>(ack.result));
   data.push_back(kAckMark);
@@ -122,6 +123,7 @@ ssize_t SendChannelAck(const StreamPtr& stream, AckType type, int result, const 
     LogError(LOG_QMF, "[{}] Answer length ({}) exceeds {}", kTag, text.size(), kMaxRecord - 5);
     return -1;
   }
+  if (stream && result == AUTH_OK) stream->Admit();
   return Send(stream, Record(type, std::string(1, static_cast<char>(result)) + text));
 }
 

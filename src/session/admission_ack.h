@@ -79,7 +79,8 @@ struct RemoteSessionAck {
 };
 constexpr size_t kMaxAckJson = 1535;
 
-/// These send one record and return the byte count, or 0 and less, with a line in the log.
+/// These send one record and return the byte count, or 0 and less, with a line in the log. AUTH_OK
+/// admits the viewer, just before he learns of it.
 ssize_t SendAuthAck(const StreamPtr& stream, const RemoteSessionAck& ack);
 /// Tells the viewer to go on waiting for the desktop user.
 ssize_t SendWaitNotice(const StreamPtr& stream);

@@ -79,6 +79,7 @@ class Host {
              .finished = nullptr,
              .desktop_upload = nullptr}),
         reader_([this] {
+          stream_->Admit();
           FtcRecordReader reader(stream_);
           while (sender_.WaitForRoom() && reader.Read() == FtcRecordReader::Result::Record)
             transfers_.AddAction(1, 1, reader.json(), reader.data());

@@ -87,6 +87,12 @@ ssize_t socket_stream_virtual::tlv_size(TLV_TAG tag) {
   return link ? link->tlv_size(tag) : -1;
 }
 
+void socket_stream_virtual::Admit() {
+  admitted_ = true;
+  if (relay_) relay_->Admit();
+  if (auto link = tunnel()) link->Admit();
+}
+
 void socket_stream_virtual::SwitchToTunnel(std::shared_ptr<TlvLink> tunnel, ConnectionType type) {
   std::lock_guard lock(mutex_);
   tunnel_ = std::move(tunnel);

@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -43,6 +44,10 @@ class socket_stream_virtual {
   ssize_t peek_tlv(TLV_TAG tag, void* buffer, size_t size);
   ssize_t tlv_size(TLV_TAG tag);
 
+  /// See TlvLink::Admit.
+  void Admit();
+  bool admitted() const { return admitted_; }
+
   /// Moves this handle to a data stream of the tunnel. The relay stays attached.
   void SwitchToTunnel(std::shared_ptr<TlvLink> tunnel, ConnectionType type);
   bool on_tunnel() const;
@@ -56,6 +61,7 @@ class socket_stream_virtual {
   const TLV_TAG tag_;
   const bool owns_;
   const std::shared_ptr<TlvLink> relay_;
+  std::atomic<bool> admitted_ = false;
   mutable std::mutex mutex_;  // guards tunnel_ and type_
   std::shared_ptr<TlvLink> tunnel_;
   ConnectionType type_ = ConnectionType::Relay;

@@ -45,11 +45,14 @@ struct TlvBuffers::Queue {
   /// How much a reader may take at once.
   size_t next() const { return packets.empty() ? size() : packets.front(); }
 
-  void Append(const void* data, size_t count) {
+  /// This and Drop return by how many bytes the queue changes.
+  size_t Append(const void* data, size_t count) {
     if (capacity - write < count) MakeRoom(count);
     std::memcpy(block.get() + write, data, count);
     write += count;
-    if (keeps_packets) packets.push_back(count);
+    if (!keeps_packets) return count;
+    packets.push_back(count);
+    return count + sizeof count;
   }
 
   void MakeRoom(size_t count) {
@@ -67,12 +70,12 @@ struct TlvBuffers::Queue {
     write = queued;
   }
 
-  void Drop(size_t count) {
+  size_t Drop(size_t count) {
     read += count;
     if (read == write) read = write = 0;
-    if (packets.empty()) return;
-    packets.front() -= count;
-    if (packets.front() == 0) packets.pop_front();
+    if (packets.empty() || (packets.front() -= count) > 0) return count;
+    packets.pop_front();
+    return count + sizeof count;
   }
 
   const size_t step;
@@ -114,9 +117,8 @@ size_t TlvBuffers::Size(TLV_TAG tag) {
 void TlvBuffers::Write(TLV_TAG tag, const void* data, size_t size) {
   if (!data || size == 0) return;
   Queue& queue = Get(tag);
-  queued_ += size;
   std::lock_guard lock(queue.mutex);
-  queue.Append(data, size);
+  queued_ += queue.Append(data, size);
   queue.arrived.notify_one();
 }
 
@@ -142,16 +144,16 @@ size_t TlvBuffers::Read(TLV_TAG tag, void* buffer, size_t size, bool allow_parti
   if (size == 0) return 0;
   std::memcpy(buffer, queue.block.get() + queue.read, size);
   if (!peek) {
-    queue.Drop(size);
+    const size_t freed = queue.Drop(size);
     lock.unlock();
-    Taken(size);
+    Taken(freed);
   }
   return size;
 }
 
 void TlvBuffers::Taken(size_t size) {
   const size_t before = queued_.fetch_sub(size);
-  if (before <= kMaxQueued || before - size > kMaxQueued) return;
+  if (before <= most_queued_ || before - size > most_queued_) return;
   std::lock_guard lock(room_mutex_);
   room_.notify_all();
 }
@@ -160,6 +162,12 @@ bool TlvBuffers::WaitForRoom() {
   if (HasRoom()) return true;
   std::unique_lock lock(room_mutex_);
   return room_.wait_for(lock, kMaxStall, [this] { return HasRoom() || cancelled_; });
+}
+
+void TlvBuffers::Admit() {
+  most_queued_ = kMostQueued;
+  std::lock_guard lock(room_mutex_);
+  room_.notify_all();
 }
 
 void TlvBuffers::Cancel() {

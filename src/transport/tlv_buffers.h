@@ -27,13 +27,16 @@ class TlvBuffers {
   void Cancel();
 
   /// For the receive thread, before it reads on: false while the readers are far behind, so that
-  /// a peer cannot fill the memory.
-  bool HasRoom() const { return queued_ <= kMaxQueued; }
+  /// a peer cannot fill the memory. `held`: what the thread itself has of the peer's bytes.
+  bool HasRoom(size_t held = 0) const { return queued_ + held <= most_queued_; }
   /// Waits for that. False when the readers did not catch up within 60 s.
   bool WaitForRoom();
+  /// See TlvLink::Admit.
+  void Admit();
 
  private:
-  static constexpr size_t kMaxQueued = 64 << 20;
+  static constexpr size_t kMostOfStrangers = 1 << 20;
+  static constexpr size_t kMostQueued = 64 << 20;
 
   struct Queue;
   Queue& Get(TLV_TAG tag);
@@ -43,7 +46,8 @@ class TlvBuffers {
   std::mutex table_mutex_;  // guards queues_; a queue once made stays
   std::array<std::unique_ptr<Queue>, 256> queues_;
 
-  std::atomic<size_t> queued_ = 0;  // bytes in all queues
+  std::atomic<size_t> most_queued_ = kMostOfStrangers;
+  std::atomic<size_t> queued_ = 0;  // bytes in all queues, and what keeps packets apart
   std::mutex room_mutex_;           // makes the wait for queued_ to sink race-free
   std::condition_variable room_;
 };

@@ -86,8 +86,25 @@ TEST(TlvBuffers, CancelWakesAllReadersForGoodAndKeepsQueuedBytes) {
   EXPECT_EQ(Read(buffers, TLV_FILE, 10, -1), "late");
 }
 
+TEST(TlvBuffers, StrangersHaveLittleRoom) {
+  TlvBuffers buffers;
+  size_t packets = 0;
+  for (; buffers.HasRoom(); ++packets) buffers.Write(TLV_MIC, "x", 1);
+  EXPECT_LT(packets, 150000u);  // each takes more than its byte
+  EXPECT_GT(packets, 50000u);
+  auto receiver = std::async(std::launch::async, [&] { return buffers.WaitForRoom(); });
+  EXPECT_EQ(receiver.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+  buffers.Admit();
+  EXPECT_TRUE(receiver.get());
+  while (!Read(buffers, TLV_MIC, 64).empty()) --packets;
+  EXPECT_EQ(packets, 0u);
+  EXPECT_FALSE(buffers.HasRoom((64 << 20) + 1));
+  EXPECT_TRUE(buffers.HasRoom(64 << 20));  // all was given back
+}
+
 TEST(TlvBuffers, ReceiverPausesUntilReadersCatchUp) {
   TlvBuffers buffers;
+  buffers.Admit();
   const std::string chunk(65535, 'x');
   for (size_t queued = 0; queued < (64u << 20); queued += chunk.size()) {
     ASSERT_TRUE(buffers.WaitForRoom());

@@ -41,4 +41,6 @@ class TlvLink {
   /// The same without waiting and without taking the bytes.
   virtual ssize_t peek_tlv(TLV_TAG tag, void* buffer, size_t size) = 0;
   virtual ssize_t tlv_size(TLV_TAG tag) = 0;
+  /// The peer has been admitted: from now on more than a little of what it sends may wait here.
+  virtual void Admit() {}
 };
