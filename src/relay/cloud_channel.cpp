@@ -1,8 +1,10 @@
 #include "relay/cloud_channel.h"
 
+#include <algorithm>
 #include <chrono>
 #include <exception>
 #include <thread>
+#include <vector>
 
 #include "base/base_thread.h"
 #include "base/identity.h"
@@ -17,8 +19,11 @@ constexpr char kTag[] = "CloudCH";
 constexpr auto kReadyLimit = 15s;
 constexpr auto kHoldBack = 3s;
 constexpr int kMaxMessages = 32;
+constexpr int kAfterRefusal = 4;  // times the first limit: somebody types his password again
+constexpr size_t kMostWaiting = 64;
 
-std::mutex g_mutex;  // guards the two below
+std::mutex g_mutex;                                  // guards the three below
+std::vector<std::weak_ptr<CloudChannel>> g_waiting;  // for admission, or have been
 TunnelStarter g_tunnel_starter;
 std::shared_ptr<SessionAdmission> g_admission;
 
@@ -55,7 +60,7 @@ std::shared_ptr<CloudChannel> CloudChannel::Launch(const RelayInfo& info,
     });
   }
   // Session control that stops takes itself out before it raises the signal.
-  if (!admission || SessionAdmission::Get() != admission) return nullptr;
+  if (!admission || SessionAdmission::Get() != admission || !TakePlace(channel)) return nullptr;
   std::thread([channel, on_setup = std::move(on_setup)]() mutable {
     channel->Run(std::move(on_setup));
     // Streams of the channel's last answer close with it: give them time to arrive. A timer of the
@@ -63,6 +68,26 @@ std::shared_ptr<CloudChannel> CloudChannel::Launch(const RelayInfo& info,
     channel->WaitForStop(kHoldBack);
   }).detach();
   return channel;
+}
+
+bool CloudChannel::TakePlace(const std::shared_ptr<CloudChannel>& channel) {
+  std::vector<std::shared_ptr<CloudChannel>> all = {channel};  // released after the lock
+  std::unique_lock lock(g_mutex);
+  for (const auto& weak : g_waiting)
+    if (auto other = weak.lock()) all.push_back(std::move(other));
+  const auto waiting_end = std::partition(all.begin(), all.end(), [](const auto& other) {
+    return !other->stopping_ && !other->stream_->admitted();
+  });
+  g_waiting.assign(all.begin(), waiting_end);
+  if (g_waiting.size() <= kMostWaiting) return true;
+  const auto silent =
+      *std::min_element(all.begin(), waiting_end, [](const auto& one, const auto& other) {
+        return one->silent_since_.load() < other->silent_since_.load();
+      });
+  lock.unlock();
+  LogError(LOG_QMF, "[{}] Too many viewers wait for admission", kTag);
+  silent->Stop();
+  return silent != channel;
 }
 
 bool CloudChannel::Create(const RelayInfo& info, std::function<bool()> on_setup,
@@ -234,13 +259,16 @@ void CloudChannel::ServeMessages() {
   auto admission = SessionAdmission::Get();
   for (int served = 0; admission && served < kMaxMessages && !stopping_; ++served) {
     ZEPA_MSG message;
-    const ssize_t count = stream_->recv(
-        &message, sizeof message, served == 0 ? static_cast<int>(first_message_.count()) : -1);
+    const auto limit = served == 0 ? first_message_ : kAfterRefusal * first_message_;
+    const ssize_t count = stream_->recv(&message, sizeof message, static_cast<int>(limit.count()));
     if (count <= 0) {
       LogError(LOG_QMF, "[{}] Channel ({}) ret: {}", kTag, relay_info_.category_, count);
       return;
     }
-    if (!admission->Serve(stream_, message)) continue;
+    silent_since_ = steady_clock::time_point::max();  // the user of the desktop may be asked
+    const bool is_remote_session = admission->Serve(stream_, message);
+    silent_since_ = steady_clock::now();
+    if (!is_remote_session) continue;
     while (!WaitForStop(1s) && relay_->IsConnected()) {
     }
   }

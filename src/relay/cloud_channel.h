@@ -25,7 +25,11 @@ class CloudChannel : public std::enable_shared_from_this<CloudChannel> {
   /// Blocks until the channel is ready for the viewer's first message (at least 1 s). False when
   /// it failed or took longer than 15 s; it is then given up. `on_setup` runs on the channel's
   /// thread once the relay knows this host, which is when the viewer may be told to connect. It
-  /// may outlive the call. A viewer that says nothing within `first_message` loses its channel.
+  /// may outlive the call.
+  ///
+  /// A viewer that says nothing within `first_message`, or four times as long after a refusal,
+  /// loses its channel. So does the one that has been silent longest when too many wait for
+  /// admission.
   static bool Create(const RelayInfo& info, std::function<bool()> on_setup,
                      std::chrono::seconds first_message = std::chrono::seconds(30));
   /// How channels make tunnels. Without one they stay on the relay.
@@ -40,6 +44,8 @@ class CloudChannel : public std::enable_shared_from_this<CloudChannel> {
   /// Null when nobody admits viewers any more.
   static std::shared_ptr<CloudChannel> Launch(const RelayInfo& info, std::function<bool()> on_setup,
                                               std::chrono::seconds first_message);
+  /// Among those that wait for admission. False when all others are being served.
+  static bool TakePlace(const std::shared_ptr<CloudChannel>& channel);
   void Run(std::function<bool()> on_setup);
   bool WaitForStop(std::chrono::seconds limit);
   bool Connect(std::function<bool()> on_setup);
@@ -55,6 +61,9 @@ class CloudChannel : public std::enable_shared_from_this<CloudChannel> {
   const std::shared_ptr<RelayConnection> relay_;
   const std::shared_ptr<socket_stream_virtual> stream_;
   boost::signals2::scoped_connection stop_connection_;
+  /// While the viewer is served: never.
+  std::atomic<std::chrono::steady_clock::time_point> silent_since_ =
+      std::chrono::steady_clock::now();
   std::atomic<bool> ready_ = false;
   std::atomic<bool> stopping_ = false;
   std::condition_variable stopped_;

@@ -6,6 +6,7 @@
 #include <future>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "base/boost_asio.h"
 #include "relay/testing/test_relay.h"
@@ -15,14 +16,18 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// Session control that repeats what the viewer says. "y" begins a remote session.
+/// Session control that repeats what the viewer says. "y" begins a remote session, "w" is answered
+/// once `decided` is set.
 class EchoAdmission : public SessionAdmission {
  public:
   void AuthCommand(const Stream&, const ZEPA_MSG&) override {}
   bool Serve(const Stream& stream, const ZEPA_MSG& message) override {
+    if (message.data[0] == 'w') decided.get_future().wait();
     stream->send(message.data.data(), message.size());
     return message.data[0] == 'y';
   }
+
+  std::promise<void> decided;
 };
 
 class FakeTunnel : public Tunnel {
@@ -138,9 +143,33 @@ TEST_F(CloudChannelTest, ViewerOnTheTunnelKeepsTheRelayForRemoteSessionsOnly) {
 
 TEST_F(CloudChannelTest, SilentViewerLosesItsChannel) {
   first_message = 1s;
-  RelayPeer peer = Open("chat");
-  EXPECT_TRUE(created.get());
-  EXPECT_TRUE(peer.WaitForClose());
+  for (const bool refused : {false, true}) {
+    RelayPeer peer = Open("chat");
+    EXPECT_TRUE(created.get());
+    if (refused) peer.Send(Frame(0x20, Request("r")));
+    EXPECT_TRUE(peer.WaitForClose());
+  }
+}
+
+TEST_F(CloudChannelTest, SilentViewersMakeRoomForTheNext) {
+  constexpr int kMostWaiting = 64;
+  std::vector<RelayPeer> peers;
+  std::vector<std::future<bool>> all;
+  const auto open = [&] {
+    peers.push_back(Open("chat"));
+    all.push_back(std::move(created));
+  };
+  open();
+  peers[0].Send(Frame(0x20, Request("w")));  // its user is being asked
+  std::this_thread::sleep_for(200ms);
+  while (peers.size() <= kMostWaiting) open();
+  EXPECT_TRUE(peers[1].WaitForClose());
+  for (const int kept : {2, kMostWaiting}) {
+    peers[kept].Send(Frame(0x20, Request("k")));
+    EXPECT_EQ(peers[kept].Receive(5), Frame(0x20, "k")) << kept;
+  }
+  admission->decided.set_value();
+  EXPECT_EQ(peers[0].Receive(5), Frame(0x20, "w"));
 }
 
 TEST_F(CloudChannelTest, GoesOnWithoutTheTunnelThatCannotStart) {
