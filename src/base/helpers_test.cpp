@@ -98,7 +98,7 @@ TEST(Json, ConvertsWhatItCan) {
   }
 }
 
-TEST(Json, RefusesWhatIsBrokenOrTooDeep) {
+TEST(Json, RefusesWhatIsBrokenTooDeepOrTooLong) {
   auto nested = [](int depth) { return std::string(depth, '[') + "1" + std::string(depth, ']'); };
   EXPECT_TRUE(ParseJson(nested(32)));
   EXPECT_FALSE(ParseJson(nested(33)));
@@ -107,6 +107,8 @@ TEST(Json, RefusesWhatIsBrokenOrTooDeep) {
   std::string many = "[{}";  // hours, should each look at those before it
   for (int i = 1; i < 1000000; ++i) many += ",{}";
   EXPECT_EQ(ParseJson(many + "]")->size(), 1000000u);
+  for (int i = 0; i < 1200000; ++i) many += ",{}";
+  EXPECT_FALSE(ParseJson(many + "]"));
   for (const char* broken : {"", "{", "{} x", "\"\xFF\""})
     EXPECT_FALSE(ParseJson(broken)) << broken;
   EXPECT_TRUE(JsonMember(Json::parse("[1]"), "a").is_null());

@@ -11,10 +11,12 @@
 namespace {
 
 constexpr int kDeepest = 32;
+constexpr int kMostValues = 1 << 22;
 
 /// Counts rightly as far as the text is JSON, and no parser goes on from there.
-bool IsTooDeep(std::string_view text) {
+bool IsTooDeepOrLong(std::string_view text) {
   int depth = 0;
+  int values = 0;
   bool in_string = false;
   for (size_t i = 0; i < text.size(); ++i) {
     const char c = text[i];
@@ -27,6 +29,8 @@ bool IsTooDeep(std::string_view text) {
     } else if (!in_string && (c == ']' || c == '}')) {
       --depth;
     }
+    // Each but the first of a list has a comma before it.
+    if (!in_string && (c == ',' || c == '[' || c == '{') && ++values > kMostValues) return true;
   }
   return false;
 }
@@ -73,7 +77,7 @@ Integer ToInteger(const Json& value) {
 
 std::optional<Json> ParseJson(std::string_view text) {
   // Watching the depth in the library's callback makes it search all siblings after each value.
-  if (IsTooDeep(text)) return std::nullopt;
+  if (IsTooDeepOrLong(text)) return std::nullopt;
   Json document = Json::parse(text, nullptr, false);
   if (document.is_discarded()) return std::nullopt;
   return document;

@@ -11,7 +11,8 @@ using Json = nlohmann::json;
 using OrderedJson = nlohmann::ordered_json;
 
 /// Parses text from outside. Nothing for text that is no JSON or is nested deeper than
-/// 32 levels (copying or printing a very deep document would overflow the stack).
+/// 32 levels (copying or printing a very deep document would overflow the stack) or holds more than
+/// 4 million values, which can take 100 bytes each.
 std::optional<Json> ParseJson(std::string_view text);
 
 /// The member of an object, or a null value when `object` is no object or lacks it.

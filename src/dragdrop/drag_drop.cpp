@@ -35,6 +35,27 @@ std::string ReadRequest(const std::string& path) {
   return text;
 }
 
+/// Drops the oldest where more waits than the longest request may have: what came last counts.
+void AddWaiting(const DragDropSession& session, DragDropSession::Request request) {
+  std::lock_guard lock(session.mutex);
+  session.waiting.push_back(std::move(request));
+  size_t size = 0;
+  for (const auto& waiting : session.waiting) size += waiting.text.size();
+  for (; size > kLongestRequest; session.waiting.pop_front()) {
+    LogError(LOG_QMF, "[{}] Too much is asked for at once", kTag);
+    size -= session.waiting.front().text.size();
+  }
+}
+
+/// None when it was dropped.
+std::optional<DragDropSession::Request> TakeWaiting(const DragDropSession& session) {
+  std::lock_guard lock(session.mutex);
+  if (session.waiting.empty()) return std::nullopt;
+  auto request = std::move(session.waiting.front());
+  session.waiting.pop_front();
+  return request;
+}
+
 std::string Text(const Json& object, const char* key) {
   return JsonToString(JsonMember(object, key));
 }
@@ -86,17 +107,19 @@ void DragDrop::StopAll(const Session& session) {
 }
 
 void DragDrop::ParseJsonFile(const Session& session, const std::string& path) {
-  auto request = ParseJson(ReadRequest(path));
-  if (!request) return LogError(LOG_QMF, "[{}] A request that is no JSON", kTag);
   std::error_code ignored;
   const auto time = std::filesystem::last_write_time(path, ignored);
-  Post([this, session, time, request = std::move(*request)] {
-    if (session->ended) return;
-    const std::string name = Text(request, "request");
+  AddWaiting(*session, {ReadRequest(path), time});
+  Post([this, session] {
+    const auto waiting = TakeWaiting(*session);
+    if (!waiting || session->ended) return;
+    const auto request = ParseJson(waiting->text);  // only now: it takes many times the memory
+    if (!request) return LogError(LOG_QMF, "[{}] A request that is no JSON, or too long", kTag);
+    const std::string name = Text(*request, "request");
     LogDebug(LOG_QMF, "[{}] ParseJsonFile() request: {}", kTag, name);
     if (!IsAllowed(name, *session->env)) return;
     Bind(session);
-    if (FindUser()) Dispatch(request, time);
+    if (FindUser()) Dispatch(*request, waiting->time);
   });
 }
 

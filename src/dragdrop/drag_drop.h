@@ -4,6 +4,7 @@
 #include <boost/asio/steady_timer.hpp>
 #include <chrono>
 #include <cstdint>
+#include <deque>
 #include <filesystem>
 #include <functional>
 #include <future>
@@ -41,6 +42,12 @@ struct DragDropSession {
   // DragDrop's own.
   mutable std::atomic<uint64_t> copies = 0;  // of this desktop, that the viewer was to hear of
   mutable std::atomic<bool> ended = false;   // requests may still be on their way
+  struct Request {
+    std::string text;
+    std::filesystem::file_time_type time;
+  };
+  mutable std::mutex mutex;             // guards the next
+  mutable std::deque<Request> waiting;  // for the thread, which may be busy
 };
 
 /// Files between the viewers' desktops and this one, by copy and paste or by dragging.
