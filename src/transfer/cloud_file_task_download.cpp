@@ -21,6 +21,18 @@ constexpr uint64_t kGiB = 1 << 30;
 constexpr size_t kBlocksAhead = 2;  // their checksums take longer than sending them
 constexpr int kHidden = 2;          // a bit of "attribute"
 
+std::atomic<uint64_t> g_ahead = 0;  // bytes
+
+/// Memory for a block that nobody has asked for yet. Null when all downloads of all viewers have
+/// too much of that.
+std::shared_ptr<void> TakeRoom(uint64_t size) {
+  constexpr uint64_t kMostAhead = 64 * kMiB;
+  if (g_ahead.fetch_add(size) + size <= kMostAhead)
+    return {&g_ahead, [size](void*) { g_ahead -= size; }};
+  g_ahead -= size;
+  return nullptr;
+}
+
 uint64_t DivideUp(uint64_t size, uint64_t by) { return (size + by - 1) / by; }
 
 std::string NameOf(const std::string& path) { return path.substr(path.rfind('/') + 1); }
@@ -131,7 +143,7 @@ CCloudFileTaskDownload::ReadResult CCloudFileTaskDownload::ReadBlock(int64_t ind
 CCloudFileTaskDownload::ReadResult CCloudFileTaskDownload::TakeBlock(int64_t index) {
   ReadResult block;
   if (index == next_ && !ahead_.empty()) {
-    block = ahead_.front().get();
+    block = ahead_.front().result.get();
     ahead_.pop_front();
   } else {
     ahead_.clear();
@@ -142,8 +154,10 @@ CCloudFileTaskDownload::ReadResult CCloudFileTaskDownload::TakeBlock(int64_t ind
   while (in_order && ahead_.size() < kBlocksAhead) {
     const int64_t later = next_ + static_cast<int64_t>(ahead_.size());
     if (later >= static_cast<int64_t>(layout_.count)) break;
+    auto room = TakeRoom(layout_.block_size);
+    if (!room) break;
     // Where no thread is to be had, the block is read when it is wanted.
-    ahead_.push_back(std::async([this, later] { return ReadBlock(later); }));
+    ahead_.push_back({std::move(room), std::async([this, later] { return ReadBlock(later); })});
   }
   return block;
 }

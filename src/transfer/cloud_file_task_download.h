@@ -5,6 +5,7 @@
 #include <atomic>
 #include <deque>
 #include <future>
+#include <memory>
 
 #include "transfer/cloud_file_task.h"
 
@@ -34,6 +35,10 @@ class CCloudFileTaskDownload : public CCloudFileTaskBase {
   /// The block, and the next ones in the background if the viewer takes them in order.
   ReadResult TakeBlock(int64_t index);
   bool Compress(FileBlock* block);
+  struct LaterBlock {
+    std::shared_ptr<void> room;      // given back with it
+    std::future<ReadResult> result;  // ends first
+  };
 
   std::string file_id_;
   std::string file_name_;
@@ -45,6 +50,6 @@ class CCloudFileTaskDownload : public CCloudFileTaskBase {
   UniqueFd file_;
   struct stat status_{};
   Layout layout_;
-  std::atomic<int64_t> next_ = 0;              // after the last block that was taken
-  std::deque<std::future<ReadResult>> ahead_;  // from next_ on
+  std::atomic<int64_t> next_ = 0;  // after the last block that was taken
+  std::deque<LaterBlock> ahead_;   // from next_ on
 };
