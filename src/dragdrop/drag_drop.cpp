@@ -1,5 +1,7 @@
 #include "dragdrop/drag_drop.h"
 
+#include <malloc.h>
+
 #include <boost/asio/post.hpp>
 #include <fstream>
 #include <thread>
@@ -14,6 +16,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr char kTag[] = "DragDrop";
+constexpr size_t kLongRequest = 1 << 20;
 constexpr size_t kLongestRequest = 64 << 20;
 constexpr auto kDragTick = 100ms;
 constexpr auto kIdleTick = 1s;  // only time can end it
@@ -111,16 +114,21 @@ void DragDrop::ParseJsonFile(const Session& session, const std::string& path) {
   const auto time = std::filesystem::last_write_time(path, ignored);
   AddWaiting(*session, {ReadRequest(path), time});
   Post([this, session] {
-    const auto waiting = TakeWaiting(*session);
-    if (!waiting || session->ended) return;
-    const auto request = ParseJson(waiting->text);  // only now: it takes many times the memory
-    if (!request) return LogError(LOG_QMF, "[{}] A request that is no JSON, or too long", kTag);
-    const std::string name = Text(*request, "request");
-    LogDebug(LOG_QMF, "[{}] ParseJsonFile() request: {}", kTag, name);
-    if (!IsAllowed(name, *session->env)) return;
-    Bind(session);
-    if (FindUser()) Dispatch(*request, waiting->time);
+    const auto request = TakeWaiting(*session);
+    if (!request || session->ended) return;
+    Handle(session, *request);
+    if (request->text.size() > kLongRequest) malloc_trim(0);  // of itself little would go back
   });
+}
+
+void DragDrop::Handle(const Session& session, const DragDropSession::Request& waiting) {
+  const auto request = ParseJson(waiting.text);  // only now: it takes many times the memory
+  if (!request) return LogError(LOG_QMF, "[{}] A request that is no JSON, or too long", kTag);
+  const std::string name = Text(*request, "request");
+  LogDebug(LOG_QMF, "[{}] ParseJsonFile() request: {}", kTag, name);
+  if (!IsAllowed(name, *session->env)) return;
+  Bind(session);
+  if (FindUser()) Dispatch(*request, waiting.time);
 }
 
 void DragDrop::Dispatch(const Json& request, CopyTime time) {
@@ -171,6 +179,7 @@ std::shared_ptr<UploadFiles> DragDrop::MakeFiles(const Json& request, const char
   auto files = std::make_shared<UploadFiles>([this, kind](const UploadFiles::Info& file) {
     Post([this, kind, file] { SendFileRequest(kind, file); });
   });
+  bool refused = false;  // one line is enough: a request may have a million
   for (const Json& entry : JsonMember(request, "files")) {
     std::string name = Text(entry, "fileName");
     std::replace(name.begin(), name.end(), '\\', '/');
@@ -178,7 +187,8 @@ std::shared_ptr<UploadFiles> DragDrop::MakeFiles(const Json& request, const char
     if (!files->Add({.name = name,
                      .client_path = Text(entry, path_key),
                      .size = is_folder ? 0 : JsonToUInt64(JsonMember(entry, "fileSize")),
-                     .is_folder = is_folder}))
+                     .is_folder = is_folder}) &&
+        !std::exchange(refused, true))
       LogError(LOG_QMF, "[{}] Refused a file of that name: {}", kTag, name);
   }
   return files;

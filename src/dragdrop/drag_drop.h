@@ -89,6 +89,7 @@ class DragDrop {
   void Post(std::function<void()> work);
 
   // All below run on the thread.
+  void Handle(const Session& session, const DragDropSession::Request& waiting);
   void Bind(const Session& session);
   void Dispatch(const Json& request, CopyTime time);
   void OnFileDragEnter(const Json& request);
