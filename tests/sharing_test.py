@@ -105,14 +105,15 @@ class SharingTest:
                 session = Viewer(self.scene.cloud.relay).open(FEATURES, CAPABILITIES)
                 self.addCleanup(session.link.close)
                 self.assertTrue(wait_for(lambda s=session: s.clipboard_on))
-                viewer = SharingViewer(self.scene.cloud.relay, session)
                 if permission == "D00B7":
                     folder = make_folder(self.desktop, "secret", {"name": b""})
-                    self.desktop.copy(f"file://{folder}/name")
+                    self.desktop.copy(f"file://{folder}/name")  # as a text too
+                    with self.assertRaises(TimeoutError):
+                        while True:
+                            self.assertNotIn(b"secret", session.take_item(2)[1])
                 else:
-                    viewer.copy(CONTENT)
-                time.sleep(2)
-                self.assertIsNone(viewer.find("updateClipboard"))
+                    SharingViewer(self.scene.cloud.relay, session).copy(CONTENT)
+                    time.sleep(2)
                 self.assertFalse(self.is_mounted())
                 session.end()
         self.assertNotIn(self.mount.name, self.desktop.paste("text/uri-list"))

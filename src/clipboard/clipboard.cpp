@@ -88,7 +88,7 @@ std::optional<std::string> ParseItem(const std::string& item) {
 
 }  // namespace
 
-std::string Clipboard::WriteSendFile() {
+std::string Clipboard::WriteSendFile(bool with_files) {
   copied_files_.clear();
   std::string text = XSelection::get_data(SelectionDataType::Text, kMostSent);
   if (text.empty()) return "";
@@ -98,6 +98,10 @@ std::string Clipboard::WriteSendFile() {
   std::string files = XSelection::get_data(SelectionDataType::FileList, kMostSent);
   if (CutLong(&files)) files.resize(files.rfind('\n') + 1);  // half a path may name another file
   copied_files_ = ParseUriList(files);
+  if (!with_files && !copied_files_.empty()) {
+    copied_files_.clear();
+    return "";
+  }
   return WriteItemFile("ClipboardSend.dat", ITEM_CLIPBOARD, true, ClipboardPart(text));
 }
 

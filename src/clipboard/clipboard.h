@@ -19,8 +19,9 @@
 class Clipboard {
  public:
   /// Writes what a program of the desktop offers into a new item file. Empty without text, and
-  /// while the desktop shows what came from a viewer.
-  std::string WriteSendFile();
+  /// while the desktop shows what came from a viewer. `with_files`: the viewer may know of copied
+  /// files. Else their text is none, as it holds their paths.
+  std::string WriteSendFile(bool with_files = true);
   /// The files that were copied together with that text.
   std::vector<std::string> TakeCopiedFiles();
 

@@ -11,7 +11,8 @@ namespace {
 
 class ClipboardPart : public SessionClipboard {
  public:
-  explicit ClipboardPart(const SessionContext& context) : items_(context.data->items()) {}
+  explicit ClipboardPart(const SessionContext& context)
+      : env_(context.env), items_(context.data->items()) {}
 
   /// The session's own. One without the part still pastes files.
   static std::shared_ptr<Clipboard> Of(const SessionContext& context) {
@@ -33,7 +34,7 @@ class ClipboardPart : public SessionClipboard {
     if (waiting_.exchange(true)) return;  // it will read what is offered then
     boost::asio::post(worker_.context(), [this, copied = std::move(copied)] {
       waiting_ = false;
-      const std::string item = clipboard_->WriteSendFile();
+      const std::string item = clipboard_->WriteSendFile(env_->file_downstream_allowed_);
       if (!item.empty()) items_->push(item, nullptr);
       copied(clipboard_->TakeCopiedFiles());
     });
@@ -41,6 +42,7 @@ class ClipboardPart : public SessionClipboard {
   void StopSelectionOwner() override { clipboard_->StopSelectionOwner(); }
 
  private:
+  const std::shared_ptr<const CEnvData> env_;
   const std::shared_ptr<ItemChannel> items_;
   const std::shared_ptr<Clipboard> clipboard_ = std::make_shared<Clipboard>();
   std::atomic<bool> waiting_ = false;

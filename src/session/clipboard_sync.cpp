@@ -28,9 +28,8 @@ void ClipboardSync::Send() {
   if (!Usable("QMS => QMC")) return;
   if (!env_->clipboard_downstream_allowed_)
     return LogDebug(LOG_OBJ, "[{}] Not support copy paste downstream", kTag);
-  clipboard_->Send([env = env_, drag_drop = drag_drop_](const std::vector<std::string>& files) {
-    if (!drag_drop) return;
-    drag_drop->OfferFiles(env->file_downstream_allowed_ ? files : std::vector<std::string>());
+  clipboard_->Send([drag_drop = drag_drop_](const std::vector<std::string>& files) {
+    if (drag_drop) drag_drop->OfferFiles(files);
   });
 }
 

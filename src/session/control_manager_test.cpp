@@ -419,9 +419,6 @@ TEST_F(SessionPartsTest, PermissionsOfTheBackEndTakeEffect) {
   EXPECT_EQ(diary_.Take(), "");
   env->clipboard_downstream_allowed_ = true;
   session_->PostEvent(&send, false);
-  EXPECT_EQ(diary_.Take(), "offer0");  // a text, but no names of files
-  env->file_downstream_allowed_ = true;
-  session_->PostEvent(&send, false);
   EXPECT_EQ(diary_.Take(), "offer2");
   for (const bool control : {false, true}) {
     for (const bool files : {false, true}) {

@@ -116,7 +116,8 @@ class SessionClipboard : public SessionPart {
   /// The content of a received item becomes the desktop's selection.
   virtual void Apply(const std::string& path) = 0;
   /// Sends the viewer what a program of the desktop offers, if anything, and then hands on the
-  /// files that were copied with it, maybe none. Returns at once: the program may take its time.
+  /// files that were copied with it, maybe none. A viewer who may not get files is told of none.
+  /// Returns at once: the program may take its time.
   virtual void Send(std::function<void(const std::vector<std::string>& files)> copied) = 0;
   virtual void StopSelectionOwner() = 0;
 };
