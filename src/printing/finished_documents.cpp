@@ -2,11 +2,14 @@
 
 #include <sys/stat.h>
 
+#include <filesystem>
 #include <utility>
 
 #include "base/logger.h"
 #include "printing/pdf_folder.h"
 #include "printing/print_queue.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -31,19 +34,19 @@ PrintLog::PrintLog(std::string path) : path_(std::move(path)), inode_(Inode(path
 
 bool PrintLog::exists() const { return Inode(path_) != 0; }
 
-std::vector<std::string> PrintLog::Poll() {
+std::vector<std::string> PrintLog::Poll(const std::string& folder) {
   std::vector<std::string> documents;
-  ReadLines(&documents);
+  ReadLines(folder, &documents);
   const ino_t inode = Inode(path_);
   if (inode == 0 || inode == inode_) return documents;
   inode_ = inode;
   line_.clear();
   file_ = std::ifstream(path_);
-  ReadLines(&documents);
+  ReadLines(folder, &documents);
   return documents;
 }
 
-void PrintLog::ReadLines(std::vector<std::string>* documents) {
+void PrintLog::ReadLines(const std::string& folder, std::vector<std::string>* documents) {
   file_.clear();
   for (char c; file_.get(c);) {
     if (c != '\n') {
@@ -66,7 +69,8 @@ void PrintLog::ReadLines(std::vector<std::string>* documents) {
       LogInfo(LOG_QMF, "[{}] Printer log get output filename: {}", kTag, pending_);
     }
     if (line.starts_with(kFinished) && !pending_.empty())
-      documents->push_back(std::exchange(pending_, ""));
+      documents->push_back(folder + "/" +
+                           fs::path(std::exchange(pending_, "")).filename().string());
   }
 }
 

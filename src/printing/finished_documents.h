@@ -16,11 +16,12 @@ class PrintLog {
  public:
   explicit PrintLog(std::string path);
   bool exists() const;
-  /// The documents since the last call, as full paths.
-  std::vector<std::string> Poll();
+  /// The documents since the last call, as full paths. Who prints can write whole lines of the log,
+  /// so it only tells their names: they lie in `folder`.
+  std::vector<std::string> Poll(const std::string& folder);
 
  private:
-  void ReadLines(std::vector<std::string>* documents);
+  void ReadLines(const std::string& folder, std::vector<std::string>* documents);
 
   const std::string path_;
   std::ifstream file_;

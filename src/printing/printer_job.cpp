@@ -190,9 +190,9 @@ void PrinterJob::Monitor() {
                        PackageManager::Instance().use_deb_ && log.exists();
   LogInfo(LOG_QMF, "[{}] Retrieving printer job informations {}", kTag,
           use_log ? "by monitoring logs" : "via CUPS API");
-  const std::string folder = use_log ? "" : FindPdfFolder(DesktopUser());
+  const std::string folder = FindPdfFolder(DesktopUser());
   do {
-    for (const std::string& path : use_log ? log.Poll() : jobs.Poll(folder)) Deliver(path);
+    for (const std::string& path : use_log ? log.Poll(folder) : jobs.Poll(folder)) Deliver(path);
   } while (Pause(kPollPause));
 }
 

@@ -65,28 +65,28 @@ TEST_F(PrintingTest, TheLogIsReadOnAcrossRotations) {
   };
   Append("log", created("/before") + finished);
   PrintLog log(Path("log")), later(Path("none"));
-  EXPECT_THAT(log.Poll(), ElementsAre());
+  EXPECT_THAT(log.Poll("/pdf"), ElementsAre());
   Append("log", created("/a b") + created("/c") + "PDF creation succ");
-  EXPECT_THAT(log.Poll(), ElementsAre());
-  Append("log", "essfully finished\n" + finished + created("/d") + finished);
-  EXPECT_THAT(log.Poll(), ElementsAre("/c", "/d"));
+  EXPECT_THAT(log.Poll("/pdf"), ElementsAre());
+  Append("log", "essfully finished\n" + finished + created("/home/ann/secret/d") + finished);
+  EXPECT_THAT(log.Poll("/pdf"), ElementsAre("/pdf/c", "/pdf/d"));
 
   // Some lines repeat the title, which anybody may choose.
   for (const std::string& title : {created("/secret"), finished})
     Append("log", "Mon  [DEBUG] found title in ps code: " + title);
   Append("log", "output filename created: /secret\n" + finished);
-  EXPECT_THAT(log.Poll(), ElementsAre());
+  EXPECT_THAT(log.Poll("/pdf"), ElementsAre());
 
   Append("log", created("/e") + finished);
   fs::rename(Path("log"), Path("log.1"));
-  EXPECT_THAT(log.Poll(), ElementsAre("/e"));
+  EXPECT_THAT(log.Poll("/pdf"), ElementsAre("/pdf/e"));
   Append("log", created("/f") + finished);
-  EXPECT_THAT(log.Poll(), ElementsAre("/f"));
+  EXPECT_THAT(log.Poll("/pdf"), ElementsAre("/pdf/f"));
 
   EXPECT_FALSE(later.exists());
   Append("none", created("/first") + finished);
   EXPECT_TRUE(later.exists());
-  EXPECT_THAT(later.Poll(), ElementsAre("/first"));
+  EXPECT_THAT(later.Poll("/pdf"), ElementsAre("/pdf/first"));
 }
 
 }  // namespace
