@@ -174,7 +174,7 @@ TEST(Paths, AnotherUsersRuntimeDirectoryIsNotTaken) {
     for (const std::string place : {"/dev/shm", "/tmp"})
       ready &= mount("none", place.c_str(), "tmpfs", 0, "mode=1777") == 0 &&
                mkdir((place + "/quillmere-streamer").c_str(), 0777) == 0;
-    UnsetProcessEnv("XDG_RUNTIME_DIR");
+    SetProcessEnv("XDG_RUNTIME_DIR", "/tmp/");
     if (!ready || setuid(65534) != 0) _exit(2);
     struct stat status{};
     const bool found = stat(GetRuntimePath().c_str(), &status) == 0;

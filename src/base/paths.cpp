@@ -23,18 +23,15 @@ constexpr off_t kLongestUserDirs = 1 << 16;
 // name.
 mode_t RuntimeMode() { return geteuid() == 0 ? 0711 : 0700; }
 
-bool MakeRuntimeDir(const std::string& path, bool in_shared_place) {
+bool MakeRuntimeDir(const std::string& path) {
   struct stat status;
   if (mkdir(path.c_str(), RuntimeMode()) == 0) {
     chmod(path.c_str(), RuntimeMode());
     return true;
   }
   if (errno != EEXIST) return false;
-  // Where everybody may write, somebody else may have made it first.
-  if (in_shared_place)
-    return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
-           status.st_uid == geteuid();
-  return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+  // Where others may write too, somebody else may have made it first.
+  return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
 }
 
 std::string FindRuntimePath() {
@@ -46,12 +43,11 @@ std::string FindRuntimePath() {
 
   for (const auto& place : places) {
     if (access(place.c_str(), W_OK | X_OK) != 0) continue;
-    bool shared = place == "/dev/shm" || place == "/tmp";
     std::string path = place + "/quillmere-streamer";
-    bool made = MakeRuntimeDir(path, shared);
+    bool made = MakeRuntimeDir(path);
     if (made && IsKivEdition()) {
       path += "/kiv";
-      made = MakeRuntimeDir(path, shared);
+      made = MakeRuntimeDir(path);
     }
     if (made) return path;
     LogError(LOG_OBJ, "[{}] Failed to create dir {}", "GetRuntimePath", path);
