@@ -214,4 +214,8 @@ void SessionMgr::WaitForFileReports(int64_t id) {
   std::unique_lock lock(mutex_);
   report_sent_.wait_for(lock, kLastReportsLimit,
                         [&] { return reports_hang_ || !waiting_reports_.contains(id); });
+  const size_t late = waiting_reports_.count(id);
+  lock.unlock();
+  if (late != 0)
+    LogWarning(LOG_QMF, "[{}] SESSION ({}) ends before {} reports of its files", kTag, id, late);
 }
