@@ -41,6 +41,12 @@ class TunnelTest : public testing::Test {
     setenv("SSL_CERT_FILE", (directory_.path() + "/quic.cert").c_str(), 1);
     relay_ = std::make_unique<QuicRelay>(directory_.path());
   }
+  /// A tunnel may end on a thread of the pool, which would then outlive the pool, and OpenSSL.
+  void TearDown() override {
+    tunnel_.reset();
+    asio_->ForceStop(5);
+    asio_->Join();
+  }
 
   std::unique_ptr<QuicViewer> MakeViewer(std::chrono::milliseconds idle_timeout = 60s) {
     return std::make_unique<QuicViewer>(
