@@ -16,7 +16,6 @@
 #include <cstring>
 #include <mutex>
 #include <thread>
-#include <utility>
 
 #include "base/base_thread.h"
 #include "base/logger.h"
@@ -35,16 +34,7 @@ std::recursive_mutex& EnvironmentMutex() {
   return *mutex;
 }
 
-rlim_t g_limit_of_programs = 0;  // guarded by that mutex; 0: this process's
-
-/// Returns the limit before.
-rlim_t SetFileLimit(rlim_t wanted) {
-  rlimit limit{};
-  getrlimit(RLIMIT_NOFILE, &limit);
-  const rlim_t before = std::exchange(limit.rlim_cur, std::min(wanted, limit.rlim_max));
-  setrlimit(RLIMIT_NOFILE, &limit);
-  return before;
-}
+rlimit g_limit_of_programs{};  // guarded by that mutex; 0: this process's
 
 /// What C functions take for a list of texts.
 std::vector<char*> Pointers(const std::vector<std::string>& texts) {
@@ -126,7 +116,10 @@ int WaitForExit(pid_t pid, bool interrupted) {
 
 void RaiseFileLimit() {
   EnvironmentLock lock;
-  g_limit_of_programs = SetFileLimit(RLIM_INFINITY);
+  if (getrlimit(RLIMIT_NOFILE, &g_limit_of_programs) != 0) return;
+  rlimit own = g_limit_of_programs;
+  own.rlim_cur = own.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &own);
 }
 
 UniqueFd MemoryFile(const std::string& text) {
@@ -169,13 +162,13 @@ pid_t Spawn(const std::string& program, const std::vector<std::string>& argument
   pid_t pid = -1;
   {
     EnvironmentLock lock;
-    // A program inherits the limit. Open files stay open, whatever their number.
-    const rlim_t own_limit = g_limit_of_programs ? SetFileLimit(g_limit_of_programs) : 0;
     errno = posix_spawnp(&pid, program.c_str(), &files, &attributes, argv.data(),
                          environment ? own_environment.data() : environ);
-    const int result = errno;
-    if (own_limit) SetFileLimit(own_limit);
-    errno = result;
+    // Lowering this process's for the start would let other threads open nothing meanwhile.
+    if (errno == 0 && g_limit_of_programs.rlim_cur > 0) {
+      prlimit(pid, RLIMIT_NOFILE, &g_limit_of_programs, nullptr);
+      errno = 0;  // a program with another user's rights keeps this process's
+    }
   }
   const int error = errno;
   posix_spawnattr_destroy(&attributes);

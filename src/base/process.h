@@ -31,7 +31,8 @@ pid_t Spawn(const std::string& program, const std::vector<std::string>& argument
             const std::vector<std::string>* environment = nullptr, bool own_group = false);
 
 /// Lets this process open as many files as the system allows. Programs that it starts get the limit
-/// it had before: with a high one some fail, and others take long to close what they don't have.
+/// it had before, just after their start: with a high one some fail, and others take long to close
+/// what they don't have.
 void RaiseFileLimit();
 
 /// A file with the text, at its beginning, for a program to read. It has no name, so only this

@@ -56,7 +56,7 @@ TEST(Process, ProgramsKeepTheUsualLimitOfFiles) {
   ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
   RaiseFileLimit();
   Lines lines;
-  System("ulimit -Sn", &lines);
+  System("sleep 0.2; ulimit -Sn", &lines);  // it is set just after the start
   EXPECT_EQ(lines, Lines{"200"});
   rlimit own{};
   getrlimit(RLIMIT_NOFILE, &own);
