@@ -19,7 +19,6 @@
 #include "base/registry.h"
 #include "base/text.h"
 #include "base/unique_fd.h"
-#include "base/user_rights.h"
 
 namespace {
 
@@ -179,9 +178,7 @@ void CurlCommand::ChooseProxy() {
 
 std::string CurlCommand::CommandLine(bool masked) const {
   auto safe = [masked](const std::string& text) { return masked ? MaskSecrets(text) : text; };
-  std::string command;
-  if (!user_.empty()) command += "runuser -u " + Quote(user_) + " -- ";
-  command += "curl";
+  std::string command = "curl";
   if (proxy.IsValid()) {
     command +=
         " --proxy " + Quote(proxy.scheme + "://" + proxy.host + ":" + std::to_string(proxy.port));
@@ -260,10 +257,7 @@ int CurlCommand::RunOnce(std::string& error, uint32_t& http_status, std::string&
     return -1;
   }
   const UniqueFd input = MemoryFile(config);
-  UniqueFd body = data_.empty() ? UniqueFd() : MemoryFile(data_);
-  const auto user = body && !user_.empty() ? UserAccount::Find(user_) : std::nullopt;
-  // curl opens it by its name in /proc.
-  if (user && fchown(body.get(), user->uid, user->gid) != 0) body.reset();
+  const UniqueFd body = data_.empty() ? UniqueFd() : MemoryFile(data_);
   int ends[2];
   if (!input || (!data_.empty() && !body) || pipe2(ends, O_CLOEXEC) != 0) {
     error = ErrnoToString(errno);
@@ -274,9 +268,7 @@ int CurlCommand::RunOnce(std::string& error, uint32_t& http_status, std::string&
   std::vector<int> descriptors = {input.get(), output_ >= 0 ? output_ : write_end.get(),
                                   write_end.get()};
   if (body) descriptors.push_back(body.get());  // kBodyFd
-  const pid_t pid =
-      user_.empty() ? Spawn("curl", {"--config", "-"}, descriptors)
-                    : Spawn("runuser", {"-u", user_, "--", "curl", "--config", "-"}, descriptors);
+  const pid_t pid = Spawn("curl", {"--config", "-"}, descriptors);
   if (pid < 0) {
     error = ErrnoToString(errno);
     return -1;

@@ -9,25 +9,21 @@
 /// One HTTP request, carried out by the program curl. A plain value for one thread at a time.
 ///
 /// Every local user can read the arguments of a running program. curl therefore gets the
-/// request through its standard input; GetCommand tells what it amounts to as a command line.
-/// The server's certificate is always verified, and addresses other than http and https, redirects
-/// included, are refused.
+/// request through its standard input; GetCommand tells what it amounts to as a command line. It
+/// runs as the service's own user, since another one could read the request, too. The server's
+/// certificate is always verified, and addresses other than http and https, redirects included,
+/// are refused.
 class CurlCommand {
  public:
   enum Method : uint32_t { GET, POST, PUT, DELETE };
   enum ContentType : uint32_t { NONE, FORM, JSON };
 
-  /// Runs curl as this system user, who can then read the whole request, the proxy's password
-  /// included; empty: as the service's own.
-  void SetUser(std::string user) { user_ = std::move(user); }
-  const std::string& GetUser() const { return user_; }
   void SetUrl(std::string url) { url_ = std::move(url); }
   const std::string& GetUrl() const { return url_; }
   /// For an address that is a key by itself: logs show it without its query, and no
   /// response, which may lead on to another one.
   void HideQuery() { hide_query_ = true; }
-  /// The response's body goes into this open file instead of `response`, whoever runs curl. The
-  /// caller's to close.
+  /// The response's body goes into this open file instead of `response`. The caller closes it.
   void SetOutput(int fd) { output_ = fd; }
   /// Seconds for setting the connection up, 15 at first. The transfer has no limit of its own:
   /// give "--max-time" or "--speed-time" as an option.
@@ -70,7 +66,6 @@ class CurlCommand {
   std::string CommandLine(bool masked) const;
   bool Config(std::string& config) const;
 
-  std::string user_;
   std::string url_;
   bool hide_query_ = false;
   int output_ = -1;

@@ -1,7 +1,5 @@
 #include "backend/curl_command.h"
 
-#include <pwd.h>
-#include <sys/stat.h>
 
 #include <future>
 
@@ -36,7 +34,6 @@ TEST_F(CurlCommandTest, CommandLineTellsTheRequest) {
             "curl -w ' http_code:%{http_code}' -sS --connect-timeout 15 --request GET -1 "
             "\"https://a/\" 2>&1");
 
-  curl.SetUser("o'hara");
   curl.SetMethod(CurlCommand::POST);
   curl.SetMethod(7);
   curl.SetContentType(CurlCommand::JSON);
@@ -48,7 +45,7 @@ TEST_F(CurlCommandTest, CommandLineTellsTheRequest) {
   curl.proxy = {"http", "proxy", 3128, "ntlm", "me", "SECRET"};
   const std::string command = curl.GetCommand();
   EXPECT_EQ(command,
-            "runuser -u \"o'hara\" -- curl --proxy \"http://proxy:3128\" --proxy-ntlm "
+            "curl --proxy \"http://proxy:3128\" --proxy-ntlm "
             "--proxy-user \"me:SECRET\" -w ' http_code:%{http_code}' -sS --connect-timeout 15 "
             "--request POST -1 -H \"Content-Type: application/json\" --data \"\\$\\`\\\\\\\"\" "
             "-H \"Authorization: Bearer SECRET\" -H \"X: 1\" --max-time 3 \"https://a/\" 2>&1");
@@ -147,33 +144,10 @@ TEST_F(CurlCommandTest, NoSecretIsInTheProcessList) {
   EXPECT_EQ(running.get().result, 28);
 }
 
-TEST_F(CurlCommandTest, RunsAsAnotherUser) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs root";
-  std::filesystem::permissions(directory_, std::filesystem::perms(0755));
-  std::filesystem::create_directory(directory_ / "out");
-  std::filesystem::permissions(directory_ / "out", std::filesystem::perms(0777));
-  Answer({{"*", {{"body", "content"}}}});
-  CurlCommand curl;
-  curl.SetUser("nobody");
-  curl.SetMethod(CurlCommand::POST);
-  curl.SetData("a body");
-  curl.SetUrl("https://a.quillmere.test/");
-  const std::string file = directory_ / "out/a file";
-  curl.SetOptions({"--output " + ShellQuote(file)});
-  const Outcome outcome = Perform(curl);
-  EXPECT_EQ(outcome.result, 0) << outcome.error;
-  EXPECT_EQ(Requests().at(0)["body"], "a body");
-  struct stat status = {};
-  EXPECT_EQ(stat(file.c_str(), &status), 0);
-  EXPECT_EQ(status.st_uid, getpwnam("nobody")->pw_uid);
-}
-
 TEST_F(CurlCommandTest, ABodyGoesIntoAnOpenFile) {
   Answer({{"GET /f", {{"body", "curl: (7) no error"}}}});
-  std::filesystem::permissions(directory_, std::filesystem::perms(0755));
   const UniqueFd file = MemoryFile("");
   CurlCommand curl;
-  if (geteuid() == 0) curl.SetUser("nobody");  // who could not open it
   curl.SetUrl("https://a.quillmere.test/f");
   curl.SetOutput(file.get());
   const Outcome outcome = Perform(curl);
