@@ -1,6 +1,5 @@
 #include "backend/curl_command.h"
 
-
 #include <future>
 
 #include "backend/mask_secrets.h"
