@@ -27,6 +27,7 @@
 #include "base/test_eventually.h"
 #include "base/text.h"
 #include "base/user_rights.h"
+#include "base/within.h"
 
 namespace {
 
@@ -247,6 +248,21 @@ TEST(Identity, NetworkDevicesAreComplete) {
     EXPECT_EQ(device.mac.size(), 12u);
     EXPECT_NE(device.ipv4.find('.'), std::string::npos);
   }
+}
+
+TEST(Within, GivesUpWhatHangsOnceForEachUserAndThing) {
+  using namespace std::chrono_literals;
+  std::promise<int> answer;
+  const auto hanging = [later = std::make_shared<std::future<int>>(answer.get_future())] {
+    return later->get();
+  };
+  const auto prompt = [] { return 2; };
+  EXPECT_EQ(Within(10ms, 1000, "disk", hanging), 0);
+  EXPECT_EQ(Within(10s, 1000, "disk", prompt), 0);
+  EXPECT_EQ(Within(10s, 1000, "server", prompt), 2);
+  EXPECT_EQ(Within(10s, 1001, "disk", prompt), 2);
+  answer.set_value(1);
+  EXPECT_TRUE(Eventually([&] { return Within(10s, 1000, "disk", prompt) == 2; }));
 }
 
 TEST(Logger, ServiceStartsBothLogs) {
