@@ -23,8 +23,9 @@ ProxyInfo ReadServer(const std::string& prefix) {
 bool ProxyInfo::IsValid() const { return scheme == "http" && !host.empty() && port != 0; }
 
 std::string ProxyInfo::GetUserInfo() const {
-  if (user.empty() || password.empty()) return user;
-  return user + ":" + password;
+  // Without a colon curl asks for the password, and its question spoils the answer.
+  const bool complete = user.empty() || (password.empty() && user.find(':') != std::string::npos);
+  return complete ? user : user + ":" + password;
 }
 
 ProxyInfo CloudProxySettings::Selected() const {

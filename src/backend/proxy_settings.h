@@ -14,7 +14,7 @@ struct ProxyInfo {
 
   /// False: no proxy.
   bool IsValid() const;
-  /// "user:password", "user", or empty.
+  /// "user:password", "user:", or empty. A user name without a password may hold both.
   std::string GetUserInfo() const;
 };
 

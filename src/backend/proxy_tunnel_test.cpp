@@ -179,4 +179,16 @@ TEST_F(ProxyTest, TheProxyTestStoresTheSchemeThatWorked) {
   EXPECT_FALSE(registry_.HasKey("CloudProxyAuthScheme"));
 }
 
+TEST_F(ProxyTest, AnAccountMayHaveNoPasswordOfItsOwn) {
+  UseGateway();
+  const Json echo = {{"body", R"({"result":20200,"data":{"token":"@last"}})"}};
+  const std::pair<const char*, const char*> cases[] = {{"", "User"}, {"basic", "User:Password"}};
+  for (const auto& [scheme, user] : cases) {
+    Answer({{"proxy", scheme}, {"*", echo}});
+    EXPECT_TRUE(
+        CBackendApi().TestProxy("http", "127.0.0.1", static_cast<uint16_t>(proxy_port_), user, ""))
+        << user;
+  }
+}
+
 }  // namespace
