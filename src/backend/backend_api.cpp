@@ -80,6 +80,23 @@ void CBackendApi::KeepHostForLogin() const {
   login_address_ = region_known_ ? address_ : Address();
 }
 
+bool CBackendApi::LoginHasMoved() {
+  std::unique_lock lock(login_mutex_);
+  const Address login = login_address_;
+  lock.unlock();
+  if (login.host.empty()) return false;  // each request looks for its host anyway
+  CBackendApi api;
+  const auto is_elsewhere = [&] { return api.region_known_ && api.address_ != login; };
+  api.FindHost();
+  if (!is_elsewhere()) return false;
+  // Settings that somebody is still changing lead nowhere, or to another host a moment later: no
+  // reason to give up a login that works.
+  uint32_t http_status = 0;
+  Json answer;
+  api.SendApi(http_status, answer, {.path = "/echo/" + GetServerUUID()});
+  return http_status != 0 && is_elsewhere();
+}
+
 void CBackendApi::FindHost() {
   if (of_login_) {
     std::lock_guard lock(login_mutex_);

@@ -24,6 +24,8 @@ class CBackendApi {
   /// From now on all requests with an access token go where this one, a login, went: an enrolment
   /// may meanwhile name another back end, which does not know the token.
   void KeepHostForLogin() const;
+  /// True when the settings name another back end than the login's by now, and it answers.
+  static bool LoginHasMoved();
   /// For a request that renews the login, and so has to go there without an access token.
   void UseHostOfLogin() { of_login_ = true; }
 
@@ -110,6 +112,7 @@ class CBackendApi {
     std::string host;  // empty: none is kept
     std::string relay_host;
     uint16_t port = 0;
+    bool operator==(const Address&) const = default;
   };
   static std::mutex login_mutex_;  // guards login_address_
   static Address login_address_;

@@ -56,6 +56,8 @@ int QMSZorBEMach::GetRelayInfo(RelayInfo& info, const std::string& client_uuid) 
     LogError(LOG_QMF, "[{}] Failed to get relay info{}, result = {}", kTag, suffix, call.Result());
     if (call.Result() == kBackendLoginExpired && token == env_.access_token_.Get())
       ReportLoginExpired();
+    // The next heartbeat, which would notice that the back end has moved, may be hours away.
+    if (call.http_status == 0 && !HasErrand()) DoAtRest([this] { FollowSettings(); });
     return 0;
   }
 

@@ -103,6 +103,29 @@ TEST_F(BackendMachTest, ALoginEndsWhereItBegan) {
   EXPECT_TRUE(backend_.WaitFor("DELETE /servers"));
 }
 
+TEST_F(BackendMachTest, MovesWithTheSettingsToABackEndThatAnswers) {
+  backend_.Answer("PUT /servers", kShortInterval);
+  backend_.Answer("DELETE /servers", kOk);
+  Start();
+  ASSERT_TRUE(Present(1));
+  Registry::Instance().WriteInt("CloudUserPort", 1);  // nobody is there
+  ASSERT_TRUE(Present(3));
+  EXPECT_EQ(backend_.Count("PUT /user"), 1);
+  Registry::Instance().WriteInt("CloudUserPort", backend_.port());
+  Registry::Instance().WriteString("CloudUserServer", "127.0.0.1");
+  EXPECT_TRUE(backend_.WaitFor("PUT /user", 2));
+  EXPECT_EQ(backend_.Count("DELETE /servers"), 1);
+
+  // The next heartbeat may be far, but viewers need the relay.
+  backend_.Answer("PUT /servers", kOk);
+  ASSERT_TRUE(Present(2));
+  Registry::Instance().WriteString("CloudUserServer", "localhost");
+  backend_.Fail("POST /relay", "CUT");
+  RelayInfo info("command", 0);
+  mach_->GetRelayInfo(info, "");
+  EXPECT_TRUE(backend_.WaitFor("PUT /user", 3, 5s));
+}
+
 TEST_F(BackendMachTest, WhoAsksForALoginEndsTheBackOff) {
   backend_.Answer("GET /team", 500, "");
   Start(1s);
