@@ -38,9 +38,11 @@ void QMSZorBEState::ForgetRmm() {
 
 void QMSZorBEState::AwaitSessionsEnd() const {
   const auto deadline = std::chrono::steady_clock::now() + kSessionsEnd * mach_.second_;
+  SessionMgr::Instance().SetHaste(true);
   while (!SessionMgr::Instance().Empty() && !mach_.Stopping() &&
          std::chrono::steady_clock::now() < deadline)
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  SessionMgr::Instance().SetHaste(false);
   mach_.CountStep();
 }
 

@@ -178,7 +178,8 @@ void ChannelAdmission::AuthFileTransferChannel(const StreamPtr& stream, const ZE
     LogInfo(LOG_QMF, "[{}] Found key in remote session, session_id: {}", kTag, id);
   } else {
     const auto file = SessionMgr::Instance().FindSessionById(id);
-    if (!file || !SameSecret(file->key(), key)) {
+    // One that has ended stays here until the reports of its files have arrived.
+    if (!file || !file->admitted() || !SameSecret(file->key(), key)) {
       LogError(LOG_QMF, "[{}] Failed to find session key in file, session_id: {}", kTag, id);
       id = 0;
     }

@@ -4,14 +4,19 @@
 #include <boost/asio/post.hpp>
 
 #include "base/logger.h"
+#include "base/quit_flag.h"
 #include "dbus/service.h"
 
 namespace {
 constexpr char kTag[] = "SessionMgr";
 constexpr size_t kManyReports = 1000;
 constexpr std::chrono::seconds kReportLimit{5};
-// At the service's stop there must be time left to report the end itself.
+// The end of a session waits for the reports of its files so long, as long as they get through,
+constexpr std::chrono::minutes kLongestWait{1};
+constexpr std::chrono::seconds kNextReportLimit{10};
+// but when the service stops or logs out, there must be time left to report the end itself.
 constexpr std::chrono::seconds kLastReportsLimit{2};
+constexpr std::chrono::milliseconds kHastePoll{100};
 }  // namespace
 
 SessionMgr& SessionMgr::Instance() {
@@ -211,10 +216,22 @@ void SessionMgr::ReportFileTransfer(int64_t id, const FileTransferRecord& record
 }
 
 void SessionMgr::WaitForFileReports(int64_t id) {
+  using std::chrono::steady_clock;
   std::unique_lock lock(mutex_);
-  report_sent_.wait_for(lock, kLastReportsLimit,
-                        [&] { return reports_hang_ || !waiting_reports_.contains(id); });
-  const size_t late = waiting_reports_.count(id);
+  size_t late = waiting_reports_.count(id);
+  const auto begin = steady_clock::now();
+  auto last_sent = begin;
+  while (late != 0 && !reports_hang_) {
+    const bool haste = in_haste_ || g_QuitRequested;
+    const auto now = steady_clock::now();
+    if (now > begin + kLongestWait ||
+        now > last_sent + (haste ? kLastReportsLimit : kNextReportLimit))
+      break;
+    report_sent_.wait_for(lock, kHastePoll);
+    const size_t left = waiting_reports_.count(id);
+    if (left < late && !haste) last_sent = steady_clock::now();
+    late = left;
+  }
   lock.unlock();
   if (late != 0)
     LogWarning(LOG_QMF, "[{}] SESSION ({}) ends before {} reports of its files", kTag, id, late);

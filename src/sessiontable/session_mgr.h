@@ -84,8 +84,10 @@ class SessionMgr {
   /// Returns at once, so that files don't move at the back end's pace. Only when very many reports
   /// are on their way it waits, and when the back end hangs then too, this one is lost.
   void ReportFileTransfer(int64_t id, const FileTransferRecord& record);
-  /// For a session that ends: until its own have arrived, within a limit.
+  /// For a session that ends: until its own have arrived, a minute at most.
   void WaitForFileReports(int64_t id);
+  /// The login is about to end: reports of files must not keep those of sessions' ends beyond it.
+  void SetHaste(bool haste) { in_haste_ = haste; }
 
   /// While the table is closed, every limit is reached: the service is about to be replaced.
   void SetClosed(bool closed) { closed_ = closed; }
@@ -117,6 +119,7 @@ class SessionMgr {
   std::shared_ptr<SessionLinks> links_;
 
   std::atomic<bool> closed_ = false;
+  std::atomic<bool> in_haste_ = false;
   std::mutex admission_mutex_;  // one remote session is counted and admitted at a time
   std::mutex publish_mutex_;    // lists reach the bus in the order in which they were read
 };

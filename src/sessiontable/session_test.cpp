@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "base/process.h"
+#include "base/quit_flag.h"
 #include "base/test_eventually.h"
 #include "dbus/bus_thread.h"
 #include "dbus/service.h"
@@ -250,16 +251,20 @@ TEST_F(SessionTest, EndsAfterTheReportsOfItsFilesWhichDoNotWaitForThem) {
   EXPECT_EQ(backend_->reports().back().category, uint32_t{SESSION_REMOTE});
 }
 
-TEST_F(SessionTest, ReportsItsEndInTimeWhenThoseOfFilesAreSlow) {
+TEST_F(SessionTest, ReportsItsEndAfterSlowOnesOfFilesUnlessTheServiceStops) {
   auto session = Create();
   session->SetStarted(true);
   backend_->Hang(true);
   table_.ReportFileTransfer(4711, {1, 1, "/a", 1, 0});
   ASSERT_TRUE(backend_->WaitForReports(2));
-  const auto begin = std::chrono::steady_clock::now();
   std::thread end([&] { table_.DeleteSession(session->handle()); });
+  std::this_thread::sleep_for(3s);
+  EXPECT_EQ(backend_->reports().size(), 2u);
+  const auto begin = std::chrono::steady_clock::now();
+  g_QuitRequested = true;
   EXPECT_TRUE(backend_->WaitForReports(3));
   EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s) << "the service stops without it";
+  g_QuitRequested = false;
   backend_->Hang(false);
   end.join();
 }
