@@ -98,6 +98,8 @@ void CEnvironmentMgr::HandleClientRequest(const CommandMsg& command) {
 
 void CEnvironmentMgr::BeginControl() {
   std::lock_guard lock(control_mutex_);
+  if (env_->rights_known_) return;
+  TellScreen();
   for (const auto& [kind, command] : std::exchange(control_requests_, {}))
     HandleControlRequest(command);
   env_->rights_known_ = true;

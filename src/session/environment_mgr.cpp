@@ -207,8 +207,10 @@ void CEnvironmentMgr::StopParts() {
   stop("File", transfers_);
   stop("DragDrop", drag_drop_);
   services_.idle->DelSession(handle());
-  if (auto screen = screen_ ? ScreenMgr::Instance() : nullptr)
+  if (auto screen = screen_ ? ScreenMgr::Instance() : nullptr) {
+    std::lock_guard lock(screen_mutex_);
     screen->RemoveDataChannel(static_cast<int32_t>(handle()));
+  }
   {
     std::lock_guard lock(cursor_mutex_);
     cursor_transport_.reset();

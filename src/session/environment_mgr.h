@@ -132,6 +132,8 @@ class CEnvironmentMgr : public CBaseObj {
   void ShareFiles();
   void ShareFilesAsTheyAre();
   void SetRights(const SessionPermission& permission);
+  /// Tells the screen manager whether this viewer controls the desktop.
+  void TellScreen();
   bool SendFileTransferState(FileTransferState state);
   bool HasHiddenFiles() const;
   void SendSessionID(int64_t id);
@@ -175,6 +177,9 @@ class CEnvironmentMgr : public CBaseObj {
   std::mutex control_mutex_;
   std::map<uint32_t, CommandMsg>
       control_requests_;  // the last of each kind, until rights are known
+
+  // Held while the screen manager is told: it keeps the newest word, and none of an ended session.
+  std::mutex screen_mutex_;
 
   std::mutex cursor_mutex_;  // guards cursor_transport_
   std::shared_ptr<CursorTransport> cursor_transport_;

@@ -16,8 +16,7 @@ void CEnvironmentMgr::SetRights(const SessionPermission& permission) {
   const bool control = permission.Test(PERMIT_REMOTE_CONTROL);
   LogDebug(LOG_OBJ, "[{}] Enable remote control: {}", kTag, control);
   env_->remote_control_ = control;
-  if (auto screen = ScreenMgr::Instance())
-    screen->SetRemoteControl(static_cast<int32_t>(handle()), control);
+  TellScreen();
 
   const bool print = permission.Test(PERMIT_PRINT);
   LogDebug(LOG_OBJ, "[{}] Enable remote print: {}", kTag, print);
@@ -42,10 +41,17 @@ void CEnvironmentMgr::SetRights(const SessionPermission& permission) {
   if (files_ && !env_->file_transfer_allowed_) files_->SetUser("", false);
 }
 
+void CEnvironmentMgr::TellScreen() {
+  std::lock_guard lock(screen_mutex_);
+  const auto screen = ScreenMgr::Instance();
+  if (screen && phase_ != Phase::Ended)
+    screen->SetRemoteControl(static_cast<int32_t>(handle()), env_->remote_control_);
+}
+
 void CEnvironmentMgr::ApplyPermission(const SessionPermission& permission) {
   SetRights(permission);  // all first: a viewer who reads nothing must not keep any by that
   if (input_ && !env_->remote_control_) input_->ReleaseAll();
-  BeginControl();
+  BeginControl();  // already here, since the USB program that follows takes seconds to start
   ShareFiles();
   const auto tell = [&](CommandMsgType type, const char* name, SessionPermissionBit right) {
     const bool on = permission.Test(right);
