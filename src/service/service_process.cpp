@@ -163,8 +163,9 @@ SessionParts MakeSessionParts(const std::shared_ptr<PrinterJob>& printer,
 }  // namespace
 
 ServiceProcess::ServiceProcess()
-    // A pool of its own, so that a back end that hangs holds up nothing else.
-    : cloud_pool_(std::make_shared<BoostAsio>("CLOUD", SessionMgr::kFileReports + 2)),
+    // A pool of its own, so that a back end that hangs holds up nothing else. Starts of sessions,
+    // which each take a thread then, must not wait behind those that carry reports of files.
+    : cloud_pool_(std::make_shared<BoostAsio>("CLOUD", SessionMgr::kFileReports + 16)),
       backend_(std::make_unique<QMSZorBEMach>(QMSZorBEMach::STATE_COUNT, cloud_pool_)),
       relay_(std::make_unique<RelayCommand>(std::make_shared<RelayLinks>(*backend_))),
       printer_(std::make_shared<PrinterJob>(GLOBAL_ASIO)),

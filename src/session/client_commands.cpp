@@ -105,8 +105,17 @@ void CEnvironmentMgr::BeginControl() {
   env_->rights_known_ = true;
 }
 
+void CEnvironmentMgr::SettleUnconfirmedRequests() {
+  std::lock_guard lock(control_mutex_);
+  const auto requests = std::exchange(unconfirmed_requests_, {});
+  if (env_->remote_control_) return;
+  for (const uint32_t kind : requests) HandleControlRequest({.wparam = kind, .lparam = 0});
+}
+
 void CEnvironmentMgr::HandleControlRequest(const CommandMsg& command) {
   const uint32_t value = command.lparam;
+  if (value != 0 && session()->permission().text().empty())
+    unconfirmed_requests_.insert(command.wparam);
   switch (command.wparam) {
     case CLIENT_REQ_BLANK_SCREEN:
       LogDebug(LOG_OBJ, "[{}] CLIENT_REQ_TYPE_BLANK_SCREEN = {}", kTag, value);

@@ -463,6 +463,24 @@ TEST_F(SessionPartsTest, WhatAViewerDoesAtTheDesktopWaitsForHisRights) {
   }
 }
 
+TEST_F(SessionPartsTest, ALateAnswerHoldsUpNoViewerAndStillGivesHisRights) {
+  Start(AllParts());
+  Registry& settings = Registry::Instance();
+  back_end_->commands = {{"aggregate_permission", "1"}};  // files, no control
+  back_end_->Hang(true);
+  TestViewer viewer;
+  ASSERT_TRUE(Open(viewer, {.json = R"({"uuid":"v1"})"}));
+  ScreenMgr::Instance()->SetRemoteControl(99, false);  // another one, who may only watch
+  Send(viewer, {.type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_LOCK_INPUT, .lparam = 1});
+  const auto env = controller_->GetFirstSession();
+  ASSERT_TRUE(Eventually([&] { return env->rights_known_.load(); }));
+  EXPECT_TRUE(env->remote_control_ && settings.ReadBool("LockKBMS"));
+  EXPECT_TRUE(ScreenMgr::Instance()->IsRemoteControlled());
+  back_end_->Hang(false);
+  EXPECT_TRUE(Eventually([&] { return env->file_transfer_allowed_ && env->rights_known_; }));
+  EXPECT_FALSE(env->remote_control_ || settings.ReadBool("LockKBMS"));
+}
+
 TEST_F(SessionPartsTest, AViewerWhoReadsNothingKeepsNoRight) {
   Start(AllParts());
   ToldViewer viewer;

@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 
 #include "base/base_obj.h"
@@ -76,7 +77,8 @@ class CEnvironmentMgr : public CBaseObj {
   ssize_t SendCommand(const CommandMsg& command);
   /// Gives the viewer these rights and no others, and tells him.
   void ApplyPermission(const SessionPermission& permission);
-  /// The viewer's rights are known. Carries out what he wanted at the desktop before that.
+  /// The viewer's rights are known, or nobody tells them in time. Carries out what he wanted at the
+  /// desktop before that.
   void BeginControl();
   /// False: files are out of reach for a while, whatever the permission. Returns at once.
   void UpdateFileTransferStatus(bool enable);
@@ -116,6 +118,8 @@ class CEnvironmentMgr : public CBaseObj {
   void HandleClientCommand(const CommandMsg& command);
   void HandleClientRequest(const CommandMsg& command);
   void HandleControlRequest(const CommandMsg& command);
+  /// Undoes them when the viewer turns out not to control the desktop.
+  void SettleUnconfirmedRequests();
   void SwitchSetting(const char* setting, bool on, SessionEvent type, const char* signal);
   void PostToMedia(SessionEvent type, bool flag = false);
   void SetFps(const CommandMsg& command);
@@ -173,10 +177,12 @@ class CEnvironmentMgr : public CBaseObj {
   std::shared_ptr<CCloudFileStreamHandler> file_requests_;  // with transfers
   boost::signals2::scoped_connection session_id_connection_;
 
-  // Guards the one below. Held while such a request is carried out, so that none overtakes another.
+  // Guards the two below. Held while such a request is carried out, so that none overtakes another.
   std::mutex control_mutex_;
   std::map<uint32_t, CommandMsg>
       control_requests_;  // the last of each kind, until rights are known
+  // What the viewer has switched on before the back end gave him rights.
+  std::set<uint32_t> unconfirmed_requests_;
 
   // Held while the screen manager is told: it keeps the newest word, and none of an ended session.
   std::mutex screen_mutex_;

@@ -50,6 +50,7 @@ void CEnvironmentMgr::TellScreen() {
 
 void CEnvironmentMgr::ApplyPermission(const SessionPermission& permission) {
   SetRights(permission);  // all first: a viewer who reads nothing must not keep any by that
+  SettleUnconfirmedRequests();
   if (input_ && !env_->remote_control_) input_->ReleaseAll();
   BeginControl();  // already here, since the USB program that follows takes seconds to start
   ShareFiles();
@@ -128,6 +129,9 @@ bool CEnvironmentMgr::SendFileTransferState(FileTransferState state) {
 }
 
 void CEnvironmentMgr::SendSessionID(int64_t id) {
+  // His rights come with the same answer. Whoever began without it waits for them again: he may
+  // read nothing, and hold up all that follows.
+  env_->rights_known_ = false;
   const ssize_t sent = SendCommand(SessionIdCommand(id));
   LogDebug(LOG_OBJ, "[{}] SendSessionID({}, {}) => {}", kTag, handle(), id, sent);
 }

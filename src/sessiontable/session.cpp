@@ -23,6 +23,7 @@ using std::chrono::seconds;
 constexpr char kTag[] = "SessionMgr";
 constexpr int kApiSession = 32;  // in the statistics of back-end calls
 constexpr uint64_t kLongestWait = 365 * 24 * 3600;
+constexpr seconds kControlLimit{8};  // a viewer takes a longer wait for a broken session
 
 // Categories of single reports
 constexpr uint32_t kFileTransfer = 1;
@@ -129,6 +130,10 @@ SessionPermission Session::permission() const {
 void Session::PostStart() {
   boost::asio::post(pool_->context(), [weak = weak_from_this()] {
     if (auto live = weak.lock()) live->SetStarted(true);
+  });
+  RunLater(*pool_, kControlLimit, [weak = weak_from_this()] {
+    const auto live = weak.lock();
+    if (live && live->id() == 0) live->links_->BeginControl(static_cast<int>(live->handle_));
   });
 }
 

@@ -60,8 +60,8 @@ class SessionLinks {
   virtual void EndSessions(SessionKind) {}
   /// What a remote session may do from now on. Waits until its viewer was told.
   virtual void ApplyPermission(const SessionPermission&, int /*session*/) {}
-  /// The start was answered, or nobody did. What a remote session's viewer does at the desktop
-  /// counts from now on, if he may control it.
+  /// The report of the start was answered, has failed, or takes too long. What the viewer of a
+  /// remote session does at the desktop counts from now on, as far as his rights go.
   virtual void BeginControl(int /*session*/) {}
   virtual bool CanRedirectDevices(uint32_t /*usb_op*/) { return false; }
   virtual void SendDeviceRedirectionStatus(int64_t /*backend_id*/) {}
