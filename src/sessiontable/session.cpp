@@ -133,7 +133,8 @@ void Session::PostStart() {
   });
   RunLater(*pool_, kControlLimit, [weak = weak_from_this()] {
     const auto live = weak.lock();
-    if (live && live->id() == 0) live->links_->BeginControl(static_cast<int>(live->handle_));
+    const bool answered = live && live->id() != 0;
+    if (live && !answered) live->links_->BeginControl(static_cast<int>(live->handle_));
   });
 }
 

@@ -11,10 +11,11 @@ namespace {
 constexpr char kTag[] = "SessionMgr";
 constexpr size_t kManyReports = 1000;
 constexpr std::chrono::seconds kReportLimit{5};
-// The end of a session waits for the reports of its files so long, as long as they get through,
+// How long the end of a session waits for the reports of its files: for all of them, and for the
+// next one to get through.
 constexpr std::chrono::minutes kLongestWait{1};
 constexpr std::chrono::seconds kNextReportLimit{10};
-// but when the service stops or logs out, there must be time left to report the end itself.
+// When the service stops or logs out, there must be time left to report the end itself.
 constexpr std::chrono::seconds kLastReportsLimit{2};
 constexpr std::chrono::milliseconds kHastePoll{100};
 }  // namespace
