@@ -49,6 +49,8 @@ MainWindow::MainWindow(bool gateway, Actions actions) : actions_(std::move(actio
   SetAsset(ui_, "image_main_round", "pic_main_round.png");
   SetAsset(ui_, "image_connect", "pic_connect.png");
   SetTextColour(ui_.Get<GtkLabel>("label_share_code"), kShareCodeColour);
+  // Where people write from right to left, the groups of digits would stand in reverse order.
+  gtk_widget_set_direction(ui_.Get("label_share_code"), GTK_TEXT_DIR_LTR);
   AddActions();
 
   GtkWidget* copy = ui_.Get("button_copy_share_code");
