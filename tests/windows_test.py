@@ -149,10 +149,17 @@ class Windows(unittest.TestCase):
         self.x("key", "Return")
         self.assertEqual(pipe.recv(), (CHAT_CLOSED, b"18"))
 
-        # A line of a remote session that ended while this program started.
+        # A line of a remote session that ended while this program started. Such chats take no answer.
         pipe.send(CHAT_LINE, texts("5", "Bob", "too late"), cmd_id=1)
         self.desktop.focus("Chat")
+        self.x("type", "Hello")
+        self.x("key", "Return")
+        pipe.send(TRANSCRIPT, texts("5", str(transcript)))
+        time.sleep(0.3)
         self.x("key", "alt+F4")
+        self.assertEqual(pipe.recv(), (TRANSCRIPT_DONE, texts("5", str(transcript))))
+        self.assertIn("Bob: too late\n", transcript.read_text())
+        self.assertNotIn("Hello", transcript.read_text())
         self.desktop.focus("Close chat")
         self.x("key", "Return")
         self.assertTrue(wait_for(lambda: not self.x("search", "--name", "Closed").stdout))

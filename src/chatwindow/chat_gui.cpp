@@ -67,7 +67,10 @@ ChatGui::ChatGui(bool in_session, Events events)
     gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(view)),
                                    GTK_STYLE_PROVIDER(style.get()),
                                    GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
-  if (in_session_) gtk_window_set_type_hint(GTK_WINDOW(window_), GDK_WINDOW_TYPE_HINT_DIALOG);
+  if (in_session_) {
+    gtk_window_set_type_hint(GTK_WINDOW(window_), GDK_WINDOW_TYPE_HINT_DIALOG);
+    EndInput();  // nothing would carry his lines to the viewers
+  }
   ConnectWidgets();
   const Owned<GtkWindowGroup, g_object_unref> group(gtk_window_group_new());
   gtk_window_group_add_window(group.get(), GTK_WINDOW(window_));  // its dialogs block no others
@@ -153,6 +156,11 @@ void ChatGui::Send() {
   gtk_text_buffer_set_text(gtk_text_view_get_buffer(input_), "", 0);
   gtk_widget_grab_focus(GTK_WIDGET(input_));
   events_.local_user_message(line);
+}
+
+void ChatGui::EndInput() {
+  gtk_widget_set_sensitive(GTK_WIDGET(input_), FALSE);
+  gtk_widget_set_sensitive(ui_.Get("button-send"), FALSE);
 }
 
 void ChatGui::LimitInput() {
@@ -252,8 +260,7 @@ gboolean ChatGui::OnCloseRequest() {
 void ChatGui::Close() {
   if (std::exchange(closed_, true) || !window_) return;
   ShowSystemLine(Translate("The chat session has closed."));
-  gtk_widget_set_sensitive(GTK_WIDGET(input_), FALSE);
-  gtk_widget_set_sensitive(ui_.Get("button-send"), FALSE);
+  EndInput();
   const std::string title = gtk_window_get_title(GTK_WINDOW(window_));
   gtk_window_set_title(GTK_WINDOW(window_), (title + Translate(" (Closed)")).c_str());
 }

@@ -9,8 +9,9 @@
 
 /// One chat window: the conversation, and a field for the desktop user's lines.
 ///
-/// The window of a chat inside remote sessions serves all of these at once, and stays as long as
-/// one of them runs. Held by a shared pointer, also by its own running dialogs.
+/// The window of a chat inside remote sessions serves all of these at once, only shows their lines,
+/// and stays as long as one of them runs. Held by a shared pointer, also by its own running
+/// dialogs.
 class ChatGui : public std::enable_shared_from_this<ChatGui> {
  public:
   struct Events {
@@ -48,6 +49,7 @@ class ChatGui : public std::enable_shared_from_this<ChatGui> {
   void ConnectWidgets();
   void AddLine(const std::string& name, const std::string& line, const char* colour);
   void Send();
+  void EndInput();
   void LimitInput();
   gboolean MoveFocus(GtkWidget* from, GtkDirectionType direction);
   void Save();

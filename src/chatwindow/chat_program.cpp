@@ -71,9 +71,8 @@ ChatProgram::Chat& ChatProgram::Open(bool in_session, const std::string& id,
   std::shared_ptr<ChatGui> gui = in_session ? shared_gui_ : nullptr;
   if (!gui) {
     const auto self = std::make_shared<const ChatGui*>(nullptr);
-    const auto send = [this, in_session, id](const std::string& line) {
-      if (!in_session)
-        link_.Send(QMCHAT_NOTIFY_QMFEAT_MESSAGE, Join({id, g_get_user_name(), line}));
+    const auto send = [this, id](const std::string& line) {
+      link_.Send(QMCHAT_NOTIFY_QMFEAT_MESSAGE, Join({id, g_get_user_name(), line}));
     };
     gui = std::make_shared<ChatGui>(
         in_session, ChatGui::Events{.local_user_message = send,

@@ -13,8 +13,8 @@
 /// The chats between viewers and the desktop user, who sees each in a window.
 ///
 /// A chat of its own has its own window, and the user's lines go to its viewer. The chats inside
-/// remote sessions share one, where his lines only stand. The service says which chats are over;
-/// their windows stay until he closes them.
+/// remote sessions share one window, where the user can only read. The service says which chats are
+/// over; their windows stay until the user closes them.
 class ChatProgram {
  public:
   /// `quit` ends the program.
