@@ -17,9 +17,9 @@
 namespace {
 
 constexpr int kTries = 8;
-constexpr unsigned kTryPause = 1;      // s
-constexpr unsigned kAnswerLimit = 10;  // s
-constexpr timeval kSendLimit{.tv_sec = 2, .tv_usec = 0};
+constexpr unsigned kTryPause = 1;                         // s
+constexpr unsigned kAnswerLimit = 10;                     // s
+constexpr timeval kSendLimit{.tv_sec = 2, .tv_usec = 0};  // also for connecting
 
 template <size_t count>
 std::string Record(const std::array<uint32_t, count>& words) {
@@ -86,6 +86,7 @@ void ServiceLink::OnNoAnswer() {
 bool ServiceLink::Connect() {
   socket_ = NewUnixSocket();
   const AbstractAddress address(name_);
+  setsockopt(socket_.get(), SOL_SOCKET, SO_SNDTIMEO, &kSendLimit, sizeof kSendLimit);
   if (!socket_ || connect(socket_.get(), address.get(), address.size) != 0) {
     g_warning("Failed to connect to socket: %s", g_strerror(errno));
     socket_.reset();
@@ -96,7 +97,6 @@ bool ServiceLink::Connect() {
     socket_.reset();
     return false;
   }
-  setsockopt(socket_.get(), SOL_SOCKET, SO_SNDTIMEO, &kSendLimit, sizeof kSendLimit);
   watch_ = g_unix_fd_add(
       socket_.get(), static_cast<GIOCondition>(G_IO_IN | G_IO_HUP | G_IO_ERR),
       [](int, GIOCondition, gpointer self) -> gboolean {

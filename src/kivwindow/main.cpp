@@ -33,7 +33,7 @@ class Program {
         link_(PipeSocketName(PIPE_GUI), ServiceLink::Greeting::kUserName,
               {.connected = [this] { OnConnected(); },
                .message = [this](const ServiceLink::Message& message) { OnMessage(message); },
-               .closed = [this] { Quit(); }}) {
+               .closed = [this] { OnClosed(); }}) {
     if (!status_) {
       Quit();
       return;
@@ -73,6 +73,24 @@ class Program {
     ApplyTheme(GetExeDir() + "/.quillmere.kivtheme", window_.ui());
     gtk_window_present(window_.window());
     if (gateway_ && !HasGateway()) gateway_window_.Present();
+  }
+
+  void OnClosed() {
+    if (!service_since_) TellWhyNoWindowComes();
+    Quit();
+  }
+
+  /// By a program that outlives this one.
+  static void TellWhyNoWindowComes() {
+    const char* command[] = {"zenity",
+                             "--error",
+                             "--title=Quillmere KIV",
+                             "--width=360",
+                             "--text=Quillmere KIV does not get through to its service. Another "
+                             "program on this computer may have taken its place.",
+                             nullptr};
+    g_spawn_async(nullptr, const_cast<char**>(command), nullptr, G_SPAWN_SEARCH_PATH, nullptr,
+                  nullptr, nullptr, nullptr);
   }
 
   void OnMessage(const ServiceLink::Message& message) {
