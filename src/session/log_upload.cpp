@@ -167,18 +167,19 @@ bool LogUpload::Upload(Reason reason) {
   const int reported = Timed(kApiReportUpload, [&] {
     return api.UploadLogReportResult(device, session_code, complete ? 1 : 2);
   });
+  // An answer of success means nothing while no file went up.
+  const int status = count > 0 ? reported : error == kHttpOk ? 0 : error;
   if (reason == FOR_USER) {
-    const int status = count == 0 && error > 0 ? error : reported;
     LogInfo(LOG_QMF, "[{}] Notify UI with log uploading, status code = {}", kTag, status);
     g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_UPLOAD_LOG, status, session_code);
   }
-  return reported == kHttpOk;
+  return status == kHttpOk;
 }
 
 void LogUpload::UploadLogs(Reason reason, Done done) {
   Post([this, reason, done = std::move(done)] {
-    const bool accepted = Upload(reason);
-    if (done) done(accepted);
+    const bool uploaded = Upload(reason);
+    if (done) done(uploaded);
   });
 }
 

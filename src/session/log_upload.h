@@ -14,14 +14,14 @@
 class LogUpload {
  public:
   enum Reason : int { FOR_USER = 1, FOR_BACKEND = 2 };
-  using Done = std::function<void(bool accepted)>;
+  using Done = std::function<void(bool uploaded)>;
 
   explicit LogUpload(std::shared_ptr<ControllerLinks> links) : links_(std::move(links)) {}
 
   /// Leaves "uploads" filled.
   void GatherSystemInfo();
-  /// The desktop program is told the outcome of an upload for the user. `done`: whether the back
-  /// end accepted the final report.
+  /// The desktop program is told the outcome of an upload for the user. `done`: whether files went
+  /// up and the back end accepted the final report.
   void UploadLogs(Reason reason, Done done = nullptr);
   /// Drops what has not begun; false when an upload still runs after that time.
   bool Stop(int milliseconds);

@@ -27,6 +27,18 @@ class UploadTest : public CloudTest {
     fs::create_directories(path.parent_path());
     std::ofstream(path) << text;
   }
+  /// With that HTTP status for each file. Returns what its caller is told.
+  bool Upload(int status) {
+    Answer({{"POST /api/varnok/v3/upload_log",
+             {{"body", R"({"result":20200,"data":{"session_code":"S1",
+                      "upload_url":"https://logs.quillmere.test/up"}})"}}},
+            {"POST /up", {{"status", status}}},
+            {"PUT /api/varnok/v3/upload_log", {{"body", R"({"result":20200})"}}}});
+    LogUpload upload(links_);
+    std::promise<bool> uploaded;
+    upload.UploadLogs(LogUpload::FOR_BACKEND, [&](bool result) { uploaded.set_value(result); });
+    return uploaded.get_future().get();
+  }
   const std::shared_ptr<ControllerLinks> links_ = std::make_shared<TestLinks>();
 };
 
@@ -43,15 +55,7 @@ TEST_F(UploadTest, SendsWhatItCollects) {
   fs::create_symlink("/etc/passwd", user / "link.log");
   Write(user / "holes.log", "grows");
   fs::resize_file(user / "holes.log", 300 << 20);
-  Answer(
-      {{"POST /api/varnok/v3/upload_log", {{"body", R"({"result":20200,"data":{"session_code":"S1",
-                      "upload_url":"https://logs.quillmere.test/up"}})"}}},
-       {"POST /up", {{"status", 200}}},
-       {"PUT /api/varnok/v3/upload_log", {{"body", R"({"result":20200})"}}}});
-  LogUpload upload(links_);
-  std::promise<bool> accepted;
-  upload.UploadLogs(LogUpload::FOR_BACKEND, [&](bool result) { accepted.set_value(result); });
-  EXPECT_TRUE(accepted.get_future().get());
+  EXPECT_TRUE(Upload(200));
   fs::remove_all(log);
   fs::remove_all(program / "config");
 
@@ -66,6 +70,12 @@ TEST_F(UploadTest, SendsWhatItCollects) {
   EXPECT_THAT(uploaded, testing::Not(testing::HasSubstr("private")));
   EXPECT_THAT(requests[4].value("query", ""), testing::HasSubstr("session_code=S1&result=2"));
   EXPECT_FALSE(fs::exists(program / "uploads"));
+}
+
+TEST_F(UploadTest, IsNoSuccessWhenNoFileArrives) {
+  Write(fs::path(GetExeDir()) / "log/qmf.log", "the service's");
+  EXPECT_FALSE(Upload(503));
+  fs::remove_all(fs::path(GetExeDir()) / "log");
 }
 
 /// Any local user can say that the record of a chat is ready, and name a file.
