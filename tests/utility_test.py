@@ -135,7 +135,9 @@ class UtilityTest(unittest.TestCase):
         for key, value, says in (
                 ("sec_opt", "3", "Accepted values: 0, 1, 2"), ("req_perm", "4", "0, 1, 2, 3"),
                 ("sound", "x", "sound option"), ("log_level", "error", "warn, err"),
-                ("idle_session_timeout", "10000", "(0 - 9999)"), ("fips", "yes", "FIPS"),
+                ("idle_session_timeout", "10000", "(0 - 9999)"),
+                ("idle_session_timeout", "30min", "(0 - 9999)"),
+                ("idle_session_timeout", "abc", "(0 - 9999)"), ("fips", "yes", "FIPS"),
                 ("server_id", "1", "server ID"), ("nonsense", "1", "nonsense=1"),
                 ("fips", "", "missing")):
             with self.subTest(key=key):

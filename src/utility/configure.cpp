@@ -50,8 +50,10 @@ Outcome StoreServerId(const std::string& value) {
 
 Outcome StoreIdleTimeout(const std::string& value) {
   constexpr long kLongest = 9999;
-  const long minutes = strtol(value.c_str(), nullptr, 10);
-  if (minutes < 0 || minutes > kLongest) return Outcome::Refused;
+  char* end = nullptr;
+  const long minutes = strtol(value.c_str(), &end, 10);
+  const bool is_number = end != value.c_str() && *end == '\0';
+  if (!is_number || minutes < 0 || minutes > kLongest) return Outcome::Refused;
   return Written(
       Registry::Instance().WriteUint64("IdleSessionTimeout", static_cast<uint64_t>(minutes)));
 }
