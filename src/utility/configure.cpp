@@ -151,9 +151,7 @@ int ConfigureStreamer(const std::string& key, const std::string& value) {
         ExplainUnwritable();
         return 1;
       case Outcome::Done:
-        if (!known.notification ||
-            NotifyStreamer(known.notification, known.notification == CLI_REQ_RESET_UUID) == 0)
-          return 0;
+        if (!known.notification || NotifyStreamer(known.notification) == 0) return 0;
         return Fail(known.store ? "The setting is stored. It holds when the service starts."
                                 : failure);
     }

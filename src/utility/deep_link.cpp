@@ -58,9 +58,7 @@ const std::map<std::string, Store> kParameters = {
     {"req_perm", OneOf("ReqPermission", kPermissionOptions, kGroup)},
     {"hidetrayicon", OneOf("HideTrayIcon", kOffOn)},
     {"force_disconnect",
-     [](const std::string&) {
-       return Written(NotifyStreamer(CLI_REQ_FORCE_DISCONNECT, false) == 0);
-     }},
+     [](const std::string&) { return Written(NotifyStreamer(CLI_REQ_FORCE_DISCONNECT) == 0); }},
 };
 
 void rmm_handle_query(const std::string& name, const std::string& value,
@@ -130,10 +128,10 @@ int HandleURI(const std::string& uri) {
   if (given["rmm_session_pwd"] && !Complete("rmm_session_pwd_ttl", kDefaultTtl)) return 1;
   if (!Complete("ReqPassword", kNoPassword)) return 1;
 
-  if (given["rmm_code"] && NotifyStreamer(CLI_REQ_RMM_CODE, false) != 0)
+  if (given["rmm_code"] && NotifyStreamer(CLI_REQ_RMM_CODE) != 0)
     return Error("[RMM] Failed to notify the streamer of rmm_code");
   if ((given["rmm_session_pwd"] || given["rmm_session_pwd_ttl"]) &&
-      NotifyStreamer(CLI_REQ_RMM_SESSION_PWD, false) != 0)
+      NotifyStreamer(CLI_REQ_RMM_SESSION_PWD) != 0)
     return Error("[RMM] Failed to notify the streamer of rmm_session_pwd or ttl");
   return 0;
 }

@@ -49,13 +49,14 @@ int AwaitSuccess(int fd) {
 
 }  // namespace
 
-int NotifyStreamer(uint32_t kind, bool wait) {
+int NotifyStreamer(uint32_t kind) {
   const UniqueFd fd = NewUnixSocket();
   if (!fd) {
     fputs("NotifyStreamer: Failed to create socket\n", stderr);
     return 1;
   }
   const AbstractAddress address(PipeSocketName(PIPE_GUI));
+  setsockopt(fd.get(), SOL_SOCKET, SO_SNDTIMEO, &kPatience, sizeof kPatience);
   if (connect(fd.get(), address.get(), address.size) != 0) {
     fputs(
         "NotifyStreamer: Failed to connect\n"
@@ -71,9 +72,10 @@ int NotifyStreamer(uint32_t kind, bool wait) {
     fprintf(stderr, "NotifyStreamer: Failed to send command, type = %u\n", kind);
     return 1;
   }
-  if (kind != CLI_REQ_UPLOAD_LOG)
-    setsockopt(fd.get(), SOL_SOCKET, SO_RCVTIMEO, &kPatience, sizeof kPatience);
-  return wait ? AwaitSuccess(fd.get()) : 0;
+  if (kind == CLI_REQ_UPLOAD_LOG) return AwaitSuccess(fd.get());
+  if (kind != CLI_REQ_RESET_UUID) return 0;
+  setsockopt(fd.get(), SOL_SOCKET, SO_RCVTIMEO, &kPatience, sizeof kPatience);
+  return AwaitSuccess(fd.get());
 }
 
 bool NeedAdminPrivileges() {

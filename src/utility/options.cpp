@@ -53,7 +53,7 @@ int Deploy(const std::string& code, bool restart) {
   if (ExplainUnwritable()) return 1;
   std::vector<std::string> messages;  // were printed already
   if (VerifyDeployCode(code, true, messages, true) != 0) return 1;
-  if (restart) NotifyStreamer(CLI_REQ_RESTART, false);
+  if (restart) NotifyStreamer(CLI_REQ_RESTART);
   return 0;
 }
 
@@ -87,14 +87,14 @@ int Remove(bool restart) {
   }
   if (ExplainUnwritable()) return 1;
   const int result = RemoveStreamer();
-  if (restart) NotifyStreamer(CLI_REQ_RESTART, false);
+  if (restart) NotifyStreamer(CLI_REQ_RESTART);
   return result;
 }
 
 int UploadLog() {
   puts("Uploading log files...");
   fflush(stdout);  // it may take minutes
-  if (NotifyStreamer(CLI_REQ_UPLOAD_LOG, true) != 0) {
+  if (NotifyStreamer(CLI_REQ_UPLOAD_LOG) != 0) {
     fputs("Failed to upload log files\n", stderr);
     return 1;
   }
