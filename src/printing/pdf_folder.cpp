@@ -1,10 +1,12 @@
 #include "printing/pdf_folder.h"
 
+#include <strings.h>
 #include <sys/stat.h>
 
 #include <cctype>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 #include <vector>
 
 #include "base/logger.h"
@@ -83,17 +85,17 @@ bool NamesJob(const std::string& file, const std::string& label) {
 }  // namespace
 
 std::string FindPdfFolder(const Systemd::Session& user, const std::string& configuration) {
+  std::string out = "/var/spool/cups-pdf/${USER}";  // where cups-pdf is not told otherwise
   std::ifstream file(configuration);
-  if (!file) {
-    LogError(LOG_QMF, "[{}] Open CUPS-PDF conf file failed", kTag);
-    return "";
-  }
-  std::string out;
   for (std::string line; std::getline(file, line);) {
     while (!line.empty() && line.back() == '\r') line.pop_back();
-    if (line.starts_with("Out ") && line.size() > 4) out = line.substr(4);
+    // As cups-pdf reads it: with any blanks before and behind a key of any case.
+    std::istringstream setting(line);
+    std::string key, value;
+    if (setting >> key && strcasecmp(key.c_str(), "Out") == 0 &&
+        std::getline(setting >> std::ws, value))
+      out = value;
   }
-  if (out.empty()) out = "/var/spool/cups-pdf/${USER}";
   const std::string folder = ExpandOutputDir(std::move(out), user);
   LogInfo(LOG_QMF, "[{}] The expected printer output dir: {}", kTag, folder);
   return folder;

@@ -30,7 +30,8 @@ TEST_F(PrintingTest, TheFolderFollowsTheConfiguration) {
     std::string configuration, folder;
   } cases[] = {
       {"Out ${HOME}/PDF\n", user.home + "/PDF"},
-      {"#Out /a\nOut /b/${USER}/${USER}\r\nout /c\n", "/b/root/root"},
+      {"#Out /a\nOut /b/${USER}/${USER}\r\nOutput /c\n", "/b/root/root"},
+      {"Out /a\n \tOUT\t  /b c\t\n", "/b c\t"},
       {"Out ${DESKTOP}", user.home + "/Desktop"},
       {"Label 1\nOut \n", "/var/spool/cups-pdf/root"},
       {"Out /plain", "/plain"},
@@ -44,7 +45,7 @@ TEST_F(PrintingTest, TheFolderFollowsTheConfiguration) {
   }
   EXPECT_FALSE(fs::exists(Path("run")));
   EXPECT_EQ(FindPdfFolder({}, Path("conf")), "");
-  EXPECT_EQ(FindPdfFolder(user, Path("missing")), "");
+  EXPECT_EQ(FindPdfFolder(user, Path("missing")), "/var/spool/cups-pdf/root");
 }
 
 TEST_F(PrintingTest, AJobsDocumentIsKnownByNumberOrTime) {
