@@ -1,6 +1,7 @@
 #include "usb/remote_usb_manager.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 
 #include <filesystem>
 
@@ -161,6 +162,21 @@ TEST_F(UsbTest, StartsAProgramThatDiedAnew) {
   Fault("");
   Request("usbAttach", "dev1");
   EXPECT_TRUE(Told(R"(1{"request":"usbAttach","hardwareID":"dev1","errorCode":0})"));
+}
+
+TEST_F(UsbTest, EndsTheProgramOfAKilledService) {
+  const std::string next = program_ + ".next";
+  std::filesystem::rename(program_, next);
+  std::filesystem::copy("/bin/sleep", program_);
+  const pid_t stale = Spawn(program_, {"60"}, {});
+  ASSERT_TRUE(Eventually([&] {  // it has begun
+    return std::filesystem::read_symlink("/proc/" + std::to_string(stale) + "/exe") == program_;
+  }));
+  std::filesystem::rename(next, program_);  // by an update
+  EXPECT_TRUE(usb_->Start());
+  int status = 0;
+  EXPECT_EQ(waitpid(stale, &status, WNOHANG), stale);
+  EXPECT_TRUE(WIFSIGNALED(status));
 }
 
 TEST_F(UsbTest, IsNotHeldUpByAProgramThatHangs) {

@@ -1,16 +1,20 @@
 // The program `QMUsb` and the link to it.
 #include <signal.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <sstream>
+#include <cstdlib>
+#include <filesystem>
 #include <thread>
 
 #include "base/byte_reader.h"
 #include "base/logger.h"
 #include "base/process.h"
 #include "usb/remote_usb_manager.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -66,10 +70,17 @@ void CRemoteUSBManager::Stop() {
 
 /// One of a service that was killed would keep the socket's name.
 void CRemoteUSBManager::KillStalePrograms() {
-  std::vector<std::string> lines;
-  if (SystemFull("pidof", {program_}, "", &lines) != 0 || lines.empty()) return;
-  std::istringstream pids(lines[0]);
-  for (pid_t pid; pids >> pid;) {
+  std::error_code error;
+  for (fs::directory_iterator entry("/proc", error), end; !error && entry != end;
+       entry.increment(error)) {
+    // All else about a process may keep its readers waiting, if its user wants that.
+    std::error_code ignored;
+    const std::string file = fs::read_symlink(entry->path() / "exe", ignored);
+    if (file != program_ && file != program_ + " (deleted)") continue;  // the latter by an update
+    const pid_t pid = std::atoi(entry->path().filename().c_str());
+    struct stat status{};
+    if (pid <= 0 || stat(entry->path().c_str(), &status) != 0 || status.st_uid != geteuid())
+      continue;
     LogInfo(LOG_QMF, "[{}] kill QMUsb \"{}\" => {}", kTag, pid, kill(pid, SIGKILL));
   }
 }
