@@ -143,7 +143,7 @@ std::shared_lock<std::shared_mutex> OneToMany::Begin(const char* order_name, con
     while (!ThreadInterrupted() && !work.try_lock()) Pause(kHeldPause);
     return work;
   }
-  LogInfo(LOG_QMF, "[{}] {}(): This order was already carried out", kTag, order_name);
+  LogInfo(LOG_QMF, "[{}] {}(): This order is known already, or cannot be noted", kTag, order_name);
   SendUnfinished();
   return work;
 }

@@ -195,6 +195,20 @@ TEST_F(OneToManyTest, AnOrderCutOffByARestartIsReportedAndNotRepeated) {
   EXPECT_EQ(journal.st_mode & 0777, 0600u);
 }
 
+TEST_F(OneToManyTest, AnOrderThatCannotBeNotedIsReportedAndNotCarriedOut) {
+  const std::string script = "#!/bin/sh\necho x >> " + (directory_ / "runs").string() + "\n";
+  Serve({{"a.sh", script}});
+  const Json commands = {{"action_executable_linux", Script("8", script)}};
+  std::filesystem::create_directory(directory_ / "orders.new");
+  service_->HandleAction(commands);
+  const auto reports = Reports();
+  ASSERT_EQ(reports.size(), 1u);
+  EXPECT_EQ(reports[0]["result"], 0);
+  service_->HandleAction(commands);
+  EXPECT_TRUE(Reports().empty());
+  EXPECT_FALSE(std::filesystem::exists(directory_ / "runs"));
+}
+
 TEST_F(OneToManyTest, TellsThatAProgramSucceededWhichEndedTheService) {
   const std::string script = "echo done";
   Serve({{"a.sh", script}});

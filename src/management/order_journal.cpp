@@ -87,8 +87,9 @@ bool OrderJournal::Begin(const Json& report, const Json& order) {
     if (oldest != entries_.end()) entries_.erase(oldest);
   }
   entries_.push_back({.report = report, .order = digest, .in_work = true});
-  Save();
-  return true;
+  if (Save()) return true;
+  entries_.back().in_work = false;
+  return false;
 }
 
 void OrderJournal::Update(const Json& report) {
@@ -118,13 +119,14 @@ std::vector<Json> OrderJournal::TakeOpen() {
 }
 
 /// The old file stays until the new one is complete.
-void OrderJournal::Save() {
+bool OrderJournal::Save() {
   Json stored = Json::array();
   for (const Entry& entry : entries_)
     stored.push_back(
         {{"report", entry.report}, {"order", entry.order}, {"delivered", entry.delivered}});
   const std::string text = stored.dump(-1, ' ', false, Json::error_handler_t::replace);
   const std::string next = path_ + ".new";
-  if (!WriteAll(next, text) || rename(next.c_str(), path_.c_str()) != 0)
-    LogError(LOG_QMF, "[{}] Cannot write {}: {}", kTag, path_, ErrnoToString(errno));
+  if (WriteAll(next, text) && rename(next.c_str(), path_.c_str()) == 0) return true;
+  LogError(LOG_QMF, "[{}] Cannot write {}: {}", kTag, path_, ErrnoToString(errno));
+  return false;
 }

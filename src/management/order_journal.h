@@ -21,6 +21,9 @@ class OrderJournal {
   /// came before. One that differs and uses the ids of an older one is new, once the back end knows
   /// what became of that; and so is one that was refused: nothing was done for it, and it may bring
   /// the right credentials now.
+  ///
+  /// False also when the file cannot be written, or the order would be carried out again after each
+  /// restart. Its report is open then.
   bool Begin(const Json& report, const Json& order);
   /// Replaces that report by a newer one.
   void Update(const Json& report);
@@ -39,7 +42,7 @@ class OrderJournal {
     bool delivered = false;
   };
   Entry* Find(const Json& report);
-  void Save();
+  bool Save();
 
   const std::string path_;
   std::mutex mutex_;  // guards entries_ and the file
