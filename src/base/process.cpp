@@ -34,7 +34,9 @@ std::recursive_mutex& EnvironmentMutex() {
   return *mutex;
 }
 
-rlimit g_limit_of_programs{};  // guarded by that mutex; 0: this process's
+/// How many files the programs may open that this process starts; 0: as many as the process itself.
+/// Guarded by EnvironmentMutex.
+rlimit g_limit_of_programs{};
 
 /// What C functions take for a list of texts.
 std::vector<char*> Pointers(const std::vector<std::string>& texts) {
