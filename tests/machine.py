@@ -125,22 +125,18 @@ PASSWORD = "correct horse"  # of every user below
 
 
 def add_user(name, uid, home):
-    """An account that exists in this mount namespace only."""
+    """An account that exists in this mount namespace only, also where the machine has one of that
+    name or number: the first one counts."""
     password = subprocess.run(["openssl", "passwd", "-6", PASSWORD], check=True,
                               capture_output=True, text=True).stdout.strip()
     for file, line in (("passwd", f"{name}:x:{uid}:{uid}::{home}:/bin/sh"),
                        ("group", f"{name}:x:{uid}:"),
                        ("shadow", f"{name}:{password}:20000:0:99999:7:::")):
-        own = pathlib.Path(f"/run/{file}")
-        text = pathlib.Path(f"/etc/{file}").read_text()
-        if f"\n{name}:" in text:
-            continue
-        if not own.exists():
-            own.touch(0o600 if file == "shadow" else 0o644)
-            own.write_text(text)
-            subprocess.run(["mount", "--bind", own, f"/etc/{file}"], check=True)
-        with own.open("a") as out:
-            out.write(line + "\n")
+        place = pathlib.Path("/etc", file)
+        with tempfile.NamedTemporaryFile("w", dir="/run", delete=False) as own:
+            own.write(line + "\n" + place.read_text())
+        os.chmod(own.name, 0o600 if file == "shadow" else 0o644)
+        subprocess.run(["mount", "--bind", own.name, place], check=True)
     return pwd.getpwnam(name)
 
 
