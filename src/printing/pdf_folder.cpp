@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <cctype>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -13,6 +14,7 @@
 #include "base/paths.h"
 #include "base/process.h"
 #include "base/text.h"
+#include "base/within.h"
 
 namespace fs = std::filesystem;
 
@@ -96,7 +98,9 @@ std::string FindPdfFolder(const Systemd::Session& user, const std::string& confi
         std::getline(setting >> std::ws, value))
       out = value;
   }
-  const std::string folder = ExpandOutputDir(std::move(out), user);
+  // The user's login shell, or the disk with his files, may hang.
+  const std::string folder = Within(std::chrono::seconds(10), user.uid, "folder of documents",
+                                    [=] { return ExpandOutputDir(out, user); });
   LogInfo(LOG_QMF, "[{}] The expected printer output dir: {}", kTag, folder);
   return folder;
 }
