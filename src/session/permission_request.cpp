@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "base/logger.h"
-#include "base/process.h"
 #include "base/text.h"
 #include "desktop/active_session_monitor.h"
 #include "desktop/launch.h"
@@ -33,13 +32,11 @@ constexpr int kAccepted = -3;
 constexpr int kRejected = -2;
 constexpr int kClosed = -7;
 
-/// The desktop program of another user may still be connected.
-bool GuiProcessExists() {
-  std::vector<std::string> arguments = {"QMStreamer"};
-  const auto desktop = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
-  if (!desktop.user.empty()) arguments.insert(arguments.begin(), {"-U", desktop.user});
-  std::vector<std::string> ids;
-  return SystemFull("pgrep", arguments, "", &ids) == 0;
+/// Whether the desktop user's own program is connected: another user's may still be, and root's.
+bool IsGuiThere() {
+  const auto gui = g_PipeMgrs.Get(PIPE_GUI);
+  return gui && gui->running() &&
+         gui->peer().uid == Systemd::ActiveSessionMonitor::Instance().ActiveUid();
 }
 
 }  // namespace
@@ -115,7 +112,7 @@ int PermissionRequest::Request(const StreamPtr& stream, int setting, bool long_d
 }
 
 bool PermissionRequest::ReachGui() {
-  if (g_PipeMgrs.IsRunning(PIPE_GUI) && GuiProcessExists()) return true;
+  if (IsGuiThere()) return true;
   SetGuiReady(false);
   LaunchGui(true);
   std::unique_lock lock(mutex_);

@@ -1,14 +1,12 @@
 #include "session/permission_request.h"
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
-#include <filesystem>
 #include <thread>
 
 #include "base/registry.h"
 #include "base/test_dir.h"
+#include "desktop/active_session_monitor.h"
 #include "pipe/testing/program.h"
 #include "session/testing/viewer.h"
 #include "sessiontable/session_mgr.h"
@@ -17,7 +15,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// The desktop program: a connection to the service, and a process of that name.
 class PermissionRequestTest : public testing::Test {
  protected:
   PermissionRequestTest() {
@@ -25,20 +22,8 @@ class PermissionRequestTest : public testing::Test {
     SessionMgr::Instance().SetExecutor(std::make_shared<BoostAsio>("POOL", 1));
     session_ = SessionMgr::Instance().CreateSession(6, SESSION_REMOTE, 0, "", false, false);
     session_->UpdateViewer([](ViewerInfo& viewer) { viewer.display_name = "Ann"; });
-
-    const std::string program = directory_.path() + "/QMStreamer";
-    std::filesystem::copy_file("/bin/sleep", program);
-    process_ = fork();
-    if (process_ == 0) {
-      execl(program.c_str(), program.c_str(), "60", nullptr);
-      _exit(1);
-    }
   }
-  ~PermissionRequestTest() override {
-    SessionMgr::Instance().DeleteSession(session_->handle());
-    kill(process_, SIGKILL);
-    waitpid(process_, nullptr, 0);
-  }
+  ~PermissionRequestTest() override { SessionMgr::Instance().DeleteSession(session_->handle()); }
 
   /// Answers every notice until the channel closes.
   static std::thread Patience(const TestViewer& viewer, int* notices = nullptr) {
@@ -55,8 +40,8 @@ class PermissionRequestTest : public testing::Test {
 
   TestDir directory_;
   std::shared_ptr<Session> session_;
-  TestProgram gui_{PIPE_GUI};
-  pid_t process_ = -1;
+  TestProgram gui_{
+      PIPE_GUI, [](auto...) {}, {.uid = Systemd::ActiveSessionMonitor::Instance().ActiveUid()}};
   PermissionRequest permission_;
 };
 
