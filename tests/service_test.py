@@ -285,6 +285,9 @@ class LocalSockets(ServiceTest):
         self.assertNotIn("the-old-one", config.read_text())
 
     def test_a_user_has_one_folder_for_updates(self):
+        own = pathlib.Path(f"/run/user/{USER}")
+        own.mkdir(parents=True)
+        os.chown(own, USER, -1)
         log_in("c1", USER)
         service = self.start()
         window = hello(uid=USER)
@@ -293,10 +296,10 @@ class LocalSockets(ServiceTest):
             window.sendall(message(31, 0) + message(31, 1))
             while not (folder := receive_message(window)[2]):
                 pass  # the answer to a check, which finds no back end
-        updates = pathlib.Path("/run/quillmere-streamer/auto_update")
-        self.assertEqual([str(path) for path in updates.iterdir()], [folder.decode()])
+        self.assertEqual([str(path) for path in own.iterdir()], [folder.decode()])
+        self.assertEqual(os.stat(folder).st_uid, USER)
         self.stop(service)
-        self.assertEqual(os.listdir(updates), [])
+        self.assertEqual(os.listdir(own), [])
 
     def test_many_clients_leave_nothing_behind(self):
         service = self.start()

@@ -4,7 +4,6 @@
 #include <poll.h>
 #include <pwd.h>
 #include <spdlog/logger.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <boost/asio/post.hpp>
@@ -126,19 +125,6 @@ std::vector<pid_t> Descendants(pid_t pid) {
   return found;
 }
 
-/// Removes all entries of the folder but those that are to stay.
-template <typename Predicate>
-void Empty(const std::string& folder, Predicate stays) {
-  std::error_code error;
-  std::filesystem::directory_iterator entry(folder, error), end;
-  while (!error && entry != end) {
-    const std::filesystem::path path = entry->path();
-    entry.increment(error);
-    std::error_code ignored;
-    if (!stays(path)) std::filesystem::remove_all(path, ignored);
-  }
-}
-
 void SetHandler(int signal, void (*handler)(int, siginfo_t*, void*), void (*plain)(int)) {
   struct sigaction action = {};
   sigemptyset(&action.sa_mask);
@@ -176,13 +162,14 @@ void Finish() {
 }
 
 void CleanRuntimeDir() {
-  const std::string updates = GetRuntimePath() + "/auto_update";
-  Empty(GetRuntimePath(), [&](const auto& path) { return path == updates; });
-  // The installation's own folder is root's, the others hold downloads of desktop users.
-  Empty(updates, [](const auto& path) {
-    struct stat status = {};
-    return lstat(path.c_str(), &status) == 0 && status.st_uid == geteuid();
-  });
+  std::error_code error;
+  std::filesystem::directory_iterator entry(GetRuntimePath(), error), end;
+  while (!error && entry != end) {
+    const std::filesystem::path path = entry->path();
+    entry.increment(error);
+    std::error_code ignored;
+    if (path.filename() != "auto_update") std::filesystem::remove_all(path, ignored);
+  }
 }
 
 void ExitNow(int status) {

@@ -119,7 +119,7 @@ std::string UpdateDialogue::MakeWorkDir() {
   return path;
 }
 
-/// He has one at a time, or they would fill the runtime directory.
+/// The user has one at a time, so that nothing is left of the others.
 void UpdateDialogue::ReplaceUserDir(std::string path) {
   {
     std::lock_guard lock(mutex_);

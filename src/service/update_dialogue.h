@@ -14,6 +14,7 @@
 class UpdateDialogue {
  public:
   explicit UpdateDialogue(const Parts& parts) : parts_(parts) {}
+  ~UpdateDialogue() { ReplaceUserDir(""); }
 
   /// `cmd_id`: the program's session id (high 16 bits) and the UpdateStep (low).
   void Answer(int cmd_id, const std::string& text);

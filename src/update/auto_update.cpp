@@ -25,6 +25,7 @@
 #include "base/registry.h"
 #include "base/text.h"
 #include "base/unique_fd.h"
+#include "base/user_rights.h"
 #include "base/version.h"
 #include "management/run_program.h"
 #include "management/transfers.h"
@@ -127,6 +128,14 @@ std::string PackageFrom(const std::string& file, const Json& offer, const std::s
   // The digest says nothing about a package that was taken out of the archive: compare it.
   const std::string package = DownloadPackage(offer, directory);
   return !package.empty() && SameContent(package, file) ? package : "";
+}
+
+/// Makes the directory with the user's own rights: the folder around it is his.
+bool MakeDirOf(uid_t uid, const std::string& path) {
+  const auto user = UserAccount::Find(uid);
+  if (!user) return false;
+  const UserRights rights(*user);
+  return rights && mkdir(path.c_str(), 0700) == 0;
 }
 
 void RemoveDir(const std::string& path) {
@@ -296,17 +305,16 @@ void AutoUpdate::InstallWhenIdle(const std::string& package, UpdateResult result
 }
 
 std::string AutoUpdate::CreateWorkDir(uint32_t uid) {
-  const std::string path =
-      GetRuntimePath() + "/auto_update/" + to_string(boost::uuids::random_generator()());
+  // A user fills his own runtime folder, and not that of the service.
+  const std::string place =
+      uid == 0 ? GetRuntimePath() + "/auto_update" : fmt::format("/run/user/{}", uid);
+  const std::string path = place + "/" + to_string(boost::uuids::random_generator()());
   std::error_code error;
-  fs::create_directories(path, error);
-  if (error) {
-    LogError(LOG_QMF, "[{}] Failed to create {}: {}", kTag, path, ErrnoToString(error));
+  if (uid == 0 ? !fs::create_directories(path, error) : !MakeDirOf(uid, path)) {
+    LogError(LOG_QMF, "[{}] Failed to create {}: {}", kTag, path, ErrnoToString(errno));
     return "";
   }
   LogInfo(LOG_QMF, "[{}] Created work_dir = {}", kTag, path);
-  if (uid != 0 && geteuid() == 0 && chown(path.c_str(), uid, static_cast<gid_t>(-1)) != 0)
-    LogError(LOG_QMF, "[{}] chown({}, {}) failed, {}", kTag, path, uid, ErrnoToString(errno));
   return path;
 }
 
