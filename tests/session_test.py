@@ -16,7 +16,7 @@ import time
 import unittest
 from concurrent.futures import ThreadPoolExecutor
 
-from machine import Desktop, enter_namespaces, wait_for
+from machine import SYSTEM_BUS, Desktop, enter_namespaces, wait_for
 from scene import CLOCK, TERMINAL, Scene
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
@@ -442,12 +442,19 @@ class Daemon(SessionTest, unittest.TestCase):
         mallory = Desktop("mallory", 4715)
         self.addCleanup(mallory.end)
         self.addCleanup(ann.activate)
-        mallory.environment["XDG_RUNTIME_DIR"] = str(place)
-        mallory.register()
-        mallory.activate()
-        server = f"PULSE_SERVER = unix:{place}/pulse/native, exists = "
-        self.assertTrue(wait_for(lambda: server in self.host.log("qms"), 20))
-        self.assertNotIn(server + "true", self.host.log("qms"))
+        bus = mallory.runtime / "bus"  # open to everybody, and no sound server at all
+        (bus / "pulse").mkdir(parents=True)
+        (bus / "pulse/native").symlink_to(SYSTEM_BUS)
+        for count, folder in enumerate((place, bus), 1):
+            mallory.environment["XDG_RUNTIME_DIR"] = str(folder)
+            mallory.register()
+            mallory.activate()
+            server = f"PULSE_SERVER = unix:{folder}/pulse/native, exists = "
+            self.assertTrue(wait_for(lambda s=server: s in self.host.log("qms"), 20))
+            self.assertNotIn(server + "true", self.host.log("qms"))
+            ann.activate()
+            self.assertTrue(wait_for(
+                lambda c=count: self.host.log().count("UID changed from 4715 to") == c))
 
     def test_an_absent_user_gets_his_sound_back(self):
         def is_mute():

@@ -2,9 +2,11 @@
 
 #include <fcntl.h>
 #include <fmt/ranges.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <charconv>
+#include <chrono>
 #include <filesystem>
 #include <string_view>
 #include <vector>
@@ -14,6 +16,7 @@
 #include "base/process.h"
 #include "base/registry.h"
 #include "base/user_rights.h"
+#include "base/within.h"
 #include "desktop/active_session_monitor.h"
 
 namespace {
@@ -23,6 +26,13 @@ constexpr char kSinkName[] = "Quillmere-Streamer";
 constexpr char kSinkKey[] = "PulseAudioSinkIdx";
 constexpr size_t kLongestName = 256;  // that goes from the user's server into our settings
 constexpr char kSourceName[] = "Quillmere-Vitrual-Audio-Device";  // viewers' users know it so
+
+// The user's sound server may hang, and so may the disk with his files. When he has left the
+// desktop, the next user waits meanwhile.
+constexpr char kLimit[] = "10", kLimitWhenLeft[] = "2";  // seconds
+constexpr std::chrono::seconds kFileLimit{2}, kListLimit{5};
+
+std::atomic<uid_t> g_user = 0;  // whose server it is
 
 /// Whether the service works for whoever is at the desktop, and not for its own user alone.
 bool FollowsUsers() { return !IsKivEdition() && geteuid() == 0; }
@@ -35,7 +45,9 @@ bool Pactl(std::vector<std::string> arguments, std::vector<std::string>* output 
   const std::string command = fmt::format("{}", fmt::join(arguments, " "));
   if (const std::string server = PulseAudio::Instance().Server(); !server.empty())
     arguments.insert(arguments.begin(), "PULSE_SERVER=" + server);
-  arguments.insert(arguments.begin(), {"10", "env"});  // the user's sound server may hang
+  const bool left =
+      FollowsUsers() && g_user != Systemd::ActiveSessionMonitor::Instance().ActiveUid();
+  arguments.insert(arguments.begin(), {left ? kLimitWhenLeft : kLimit, "env"});
   const int status = SystemFull("timeout", arguments, "", output);
   LogInfo(LOG_OBJ, "[{}] \"{}\" => {}", kTag, command, status);
   return status == 0;
@@ -83,16 +95,18 @@ std::vector<Device> ListDevices(const char* list, std::string_view name) {
 /// A place where nobody answers.
 UniqueFd OpenNothing() { return UniqueFd(open("/dev/null", O_PATH | O_CLOEXEC)); }
 
-/// Opens the socket as a place to connect to, if the user himself may do that: he has named it, and
-/// root reaches everybody's. PipeWire serves whoever does.
+/// Opens the socket as a place to connect to, if it is the user's own: he has named it, and other
+/// servers would take what he sends them through us for root's words.
 UniqueFd OpenSocket(const std::string& path, uid_t uid) {
-  const auto user = UserAccount::Find(uid);
-  if (!user) return UniqueFd();
-  const UserRights rights(*user);
-  if (!rights) return UniqueFd();
-  UniqueFd socket = OpenNamed(path, O_PATH);
-  if (socket && faccessat(socket.get(), "", W_OK, AT_EMPTY_PATH | AT_EACCESS) != 0) socket.reset();
-  return socket;
+  return Within(kFileLimit, uid, "sound socket", [path, user = UserAccount::Find(uid)] {
+    if (!user) return UniqueFd();
+    const UserRights rights(*user);
+    if (!rights) return UniqueFd();
+    UniqueFd socket = OpenNamed(path, O_PATH);
+    struct stat status{};
+    if (socket && (fstat(socket.get(), &status) != 0 || status.st_uid != user->uid)) socket.reset();
+    return socket;
+  });
 }
 
 /// Where the user's key to his sound server is, as a copy of our own: libpulse follows links, and
@@ -103,7 +117,9 @@ std::string CopyCookie(const Systemd::Session& session) {
   const std::string cookie = GetRuntimePath() + "/pulse_cookie", fresh = cookie + ".new";
   std::error_code ignored;
   std::filesystem::remove(fresh, ignored);
-  if (CopyPlainFile(session.home + "/.config/pulse/cookie", fresh, session.uid, kLargest))
+  if (Within(kFileLimit, session.uid, "sound cookie", [=] {
+        return CopyPlainFile(session.home + "/.config/pulse/cookie", fresh, session.uid, kLargest);
+      }))
     std::filesystem::rename(fresh, cookie, ignored);
   else
     std::filesystem::remove(cookie, ignored);
@@ -138,18 +154,26 @@ std::string PulseAudio::Server() const {
 }
 
 bool PulseAudio::SetEnvironmentVariables() {
-  if (!FollowsUsers()) return true;
+  std::lock_guard lock(environment_mutex_);
+  if (FollowsUsers() && !FollowUser()) return false;
+  // Of a run that was killed while this user was here.
+  const std::string server = GetProcessEnv("PULSE_SERVER").value_or("");
+  if (std::exchange(searched_server_, server) != server) RemoveDevices();
+  return true;
+}
+
+bool PulseAudio::FollowUser() {
   const auto session = Systemd::ActiveSessionMonitor::Instance().GetActiveSession();
   const bool known = !session.xdg_runtime_dir.empty() && !session.home.empty();
   const std::string socket = session.xdg_runtime_dir + "/pulse/native";
   const std::string server = "unix:" + socket;
-  std::lock_guard lock(environment_mutex_);
   const auto old = GetProcessEnv("PULSE_SERVER");
   if (old && (!known || *old != server)) RemoveDevices();
   UniqueFd found = known ? OpenSocket(socket, session.uid) : UniqueFd();
   const bool exists{found};
   if (!exists) found = OpenNothing();
   dup3(found.get(), socket_.get(), O_CLOEXEC);
+  g_user = session.uid;
   if (!known) {
     UnsetProcessEnv("PULSE_SERVER");
     UnsetProcessEnv("PULSE_COOKIE");
@@ -168,8 +192,6 @@ bool PulseAudio::SetEnvironmentVariables() {
   auto info = GetServerInfo();
   if (info.empty()) return false;
   if (info["Server Name"].find("PipeWire") != std::string::npos) is_pipewire_ = true;
-  // Of a run that was killed while this user was here.
-  if (std::exchange(searched_server_, server) != server) RemoveDevices();
   return true;
 }
 
@@ -255,7 +277,9 @@ bool PulseAudio::UnloadAll(const Kind& kind, const char* label) {
   const std::vector<Device> devices = ListDevices(kind.list, kind.ours);
   if (!devices.empty()) GiveBackDefault(kind);
   bool any = false;
+  const auto deadline = std::chrono::steady_clock::now() + kListLimit;
   for (const Device& device : devices) {
+    if (std::chrono::steady_clock::now() > deadline) break;
     const bool done = UnloadModule(device.module);
     any |= done;
     LogInfo(LOG_OBJ, "[{}] Delete {} \"{}\" (owner_module = {}) {}", kTag, label, device.name,
@@ -291,8 +315,9 @@ void PulseAudio::MoveSinkInputs() {
   constexpr std::string_view kHeading = "Sink Input #";
   std::vector<std::string> output;
   if (!Pactl({"list", "sink-inputs"}, &output)) return;
+  const auto deadline = std::chrono::steady_clock::now() + kListLimit;
   for (const std::string& line : output)
-    if (line.starts_with(kHeading))
+    if (line.starts_with(kHeading) && std::chrono::steady_clock::now() < deadline)
       Pactl({"move-sink-input", line.substr(kHeading.size()), "@DEFAULT_SINK@"});
 }
 

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "base/unique_fd.h"
@@ -13,8 +14,8 @@
 ///
 /// It makes a sink that swallows the sound of a muted host while viewers hear it, and a source
 /// that plays a viewer's microphone. Both are known by their names, so that a new run removes
-/// what a killed one left behind: main calls SetEnvironmentVariables, DeleteNullSinks and
-/// DeleteVirtualSources before the first session.
+/// what a killed one left behind: SetEnvironmentVariables does, once for each server and before
+/// anything is made there.
 ///
 /// Any thread may call; calls block until the program has ended. Modules go by their index, 0
 /// for none.
@@ -22,11 +23,12 @@ class PulseAudio {
  public:
   static PulseAudio& Instance();
 
-  /// Points this process, programs that it starts included, at the active user's server, and takes
-  /// everything of ours away from the one before. Only a service run by root needs it. False when
-  /// there is no user or no server.
+  /// Finds the active user's server, and takes everything of ours away from the one before. To be
+  /// called before all else. False when there is no user or no server.
   bool SetEnvironmentVariables();
-  /// The address of that server for libpulse; empty where the environment's counts.
+  /// The address of that server, for whoever speaks to it as root: PULSE_SERVER is only the user's
+  /// own word, and may lead anywhere. Empty where the environment counts, as in the on-demand
+  /// edition.
   std::string Server() const;
 
   /// Silences the host: what plays goes into a sink that nobody hears but those who record it.
@@ -65,6 +67,8 @@ class PulseAudio {
   struct Kind;
   static const Kind kSinks, kSources;
 
+  /// With environment_mutex_.
+  bool FollowUser();
   void RemoveDevices();
   std::map<std::string, std::string> GetServerInfo();
   bool TakeDefault(const Kind& kind, const std::string& name);
@@ -76,9 +80,9 @@ class PulseAudio {
   /// becomes another one in one step, as programs that were just started may still connect by it.
   const UniqueFd socket_;
   std::mutex environment_mutex_;  // one change of the environment at a time; guards the next
-  std::string searched_server_;   // the last one that leftovers were looked for on
-  std::mutex mute_mutex_;         // held while muting or giving back; guards muting_
-  int muting_ = 0;                // captors that want the host silent
+  std::optional<std::string> searched_server_;  // the last one that leftovers were looked for on
+  std::mutex mute_mutex_;                       // held while muting or giving back; guards muting_
+  int muting_ = 0;                              // captors that want the host silent
   std::atomic<bool> is_pipewire_ = false;
   std::atomic<int64_t> source_creater_ = 0;
 };

@@ -44,17 +44,9 @@ void PrepareCrashDumps() {
 /// found and freed from what a killed run left there.
 void FreeSoundLater(int tries = 15) {
   if (tries == 0) return;
-  RunLater(*GLOBAL_ASIO, std::chrono::seconds(2), [tries] {
-    if (!PulseAudio::Instance().SetEnvironmentVariables()) FreeSoundLater(tries - 1);
+  RunLater(*GLOBAL_ASIO, std::chrono::seconds(2), [tries, &sound = PulseAudio::Instance()] {
+    if (!sound.SetEnvironmentVariables()) FreeSoundLater(tries - 1);
   });
-}
-
-void FreeSound() {
-  Systemd::ActiveSessionMonitor::Instance().connect([](auto...) { FreeSoundLater(); });
-  PulseAudio& sound = PulseAudio::Instance();
-  if (!sound.SetEnvironmentVariables()) return FreeSoundLater();
-  sound.DeleteNullSinks();
-  sound.DeleteVirtualSources();
 }
 
 }  // namespace
@@ -75,7 +67,8 @@ int main() {
   Termination::CleanRuntimeDir();  // of a run that was killed
   LIB_CRYPTO::Init();
   Keyring::Instance().Init();
-  FreeSound();
+  Systemd::ActiveSessionMonitor::Instance().connect([](auto...) { FreeSoundLater(); });
+  FreeSoundLater();
   UInput::Instance().Create(1920, 1080);
 
   auto service = std::make_unique<ServiceProcess>();
