@@ -17,6 +17,7 @@
 #include "base/process.h"
 #include "base/quit_flag.h"
 #include "base/text.h"
+#include "desktop/launch.h"
 #include "pipe/pipe_table.h"
 
 namespace {
@@ -109,7 +110,7 @@ void AgentSupervisor::CheckQMAgent() {
   while (Pause()) {
     // An agent that somebody else started is left to him.
     if (g_PipeMgrs.IsRunning(PIPE_AGENT)) return;
-    System("killall -q -9 QMAgent");
+    System(std::string(kTimeLimit) + "killall -q -9 QMAgent");
     StartQMAgent();
     g_PipeMgrs.Drop(PIPE_AGENT);
     on_end_();
