@@ -32,7 +32,7 @@ constexpr char kSourceName[] = "Quillmere-Vitrual-Audio-Device";  // viewers' us
 constexpr char kLimit[] = "10", kLimitWhenLeft[] = "2";  // seconds
 constexpr std::chrono::seconds kFileLimit{2}, kListLimit{5};
 
-std::atomic<uid_t> g_user = 0;  // whose server it is
+std::atomic<uid_t> g_user = 0;  // whose server this process speaks to
 
 /// Whether the service works for whoever is at the desktop, and not for its own user alone.
 bool FollowsUsers() { return !IsKivEdition() && geteuid() == 0; }
@@ -168,7 +168,10 @@ bool PulseAudio::FollowUser() {
   const std::string socket = session.xdg_runtime_dir + "/pulse/native";
   const std::string server = "unix:" + socket;
   const auto old = GetProcessEnv("PULSE_SERVER");
-  if (old && (!known || *old != server)) RemoveDevices();
+  if (old && (!known || *old != server)) {
+    RemoveDevices();
+    searched_server_.reset();  // it may not have answered, and its user come back
+  }
   UniqueFd found = known ? OpenSocket(socket, session.uid) : UniqueFd();
   const bool exists{found};
   if (!exists) found = OpenNothing();
