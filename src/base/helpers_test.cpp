@@ -105,10 +105,15 @@ TEST(Json, RefusesWhatIsBrokenTooDeepOrTooLong) {
   EXPECT_FALSE(ParseJson(nested(33)));
   EXPECT_FALSE(ParseJson(nested(1000000)));
   EXPECT_TRUE(ParseJson("[\"" + std::string(40, '[') + "\\\"{\"]"));
-  std::string many = "[{}";  // hours, should each look at those before it
-  for (int i = 1; i < 1000000; ++i) many += ",{}";
-  EXPECT_EQ(ParseJson(many + "]")->size(), 1000000u);
-  for (int i = 0; i < 1200000; ++i) many += ",{}";
+  // A folder with 100,000 files, as it is copied. Hours, should each look at those before it.
+  const std::string file =
+      R"({"accessDate":"1","copyPath":"/a","createDate":"1","fileName":"a","fileSize":"1",)"
+      R"("isFolder":"0","modifyDate":"1",)"
+      R"("windowsAttr":[{"isHidden":"0","isReadonly":"0","isSystem":"0"}]})";
+  std::string many = "[" + file;
+  for (int i = 1; i < 100000; ++i) many += "," + file;
+  EXPECT_EQ(ParseJson(many + "]")->size(), 100000u);
+  for (int i = 0; i < 500000; ++i) many += ",{}";
   EXPECT_FALSE(ParseJson(many + "]"));
   for (const char* broken : {"", "{", "{} x", "\"\xFF\""})
     EXPECT_FALSE(ParseJson(broken)) << broken;

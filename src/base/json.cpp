@@ -11,7 +11,7 @@
 namespace {
 
 constexpr int kDeepest = 32;
-constexpr int kMostValues = 1 << 22;
+constexpr int kMostValues = 1'500'000;
 
 /// Counts rightly as far as the text is JSON, and no parser goes on from there.
 bool IsTooDeepOrLong(std::string_view text) {

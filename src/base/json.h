@@ -12,7 +12,7 @@ using OrderedJson = nlohmann::ordered_json;
 
 /// Parses text from outside. Nothing for text that is no JSON or is nested deeper than
 /// 32 levels (copying or printing a very deep document would overflow the stack) or holds more than
-/// 4 million values, which can take 100 bytes each.
+/// 1.5 million values, which can take 100 bytes each. A folder with 100,000 files has 1.3 million.
 std::optional<Json> ParseJson(std::string_view text);
 
 /// The member of an object, or a null value when `object` is no object or lacks it.
