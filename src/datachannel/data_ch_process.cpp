@@ -26,6 +26,9 @@ constexpr size_t kMostOutgoing = 1024;  // each is a file, and pointer shapes ne
 constexpr size_t kMostIncoming = 256;
 constexpr size_t kMostSmallItems = 16;
 constexpr size_t kLongestSmallItem = 1 << 20;
+constexpr uint64_t kOwnRoom = 1 << 20;  // of each channel, whatever others leave
+
+std::atomic<uint64_t> g_arriving = 0;  // bytes of all channels' unfinished items
 
 /// A directory of this channel's own: viewers choose their files' names.
 std::string MakeWorkDir() {
@@ -195,7 +198,7 @@ int CDataCHProcess::ReceiveItem(const DataChannelPacket& packet, std::string& na
   Transfer transfer;
   int result;
   if (known != received_items_.end()) {
-    transfer = known->second;
+    transfer = known->second.transfer;
     result = transfer->ReceivePacket(packet);
   } else {
     // Without its description an item has no place to go to.
@@ -204,7 +207,8 @@ int CDataCHProcess::ReceiveItem(const DataChannelPacket& packet, std::string& na
     result = ParseInfoPacket(packet, file64_, item);
     if (result < 0) return result;
     if (IsFileBrowserItem(packet.type()) && files_allowed_ && !files_allowed_()) return -8;
-    if (received_items_.size() >= kMostIncoming || !HasRoomFor(item.size)) return -5;
+    auto room = received_items_.size() < kMostIncoming ? TakeRoom(item.size) : nullptr;
+    if (!room) return -5;
     CItemTransfer::Item info = {.dir = work_dir_ + "/",
                                 .name = item.name,
                                 .channel = packet.channel(),
@@ -214,7 +218,8 @@ int CDataCHProcess::ReceiveItem(const DataChannelPacket& packet, std::string& na
         std::make_shared<CItemTransfer>(send_stream_, std::move(info), nullptr, request_pause_);
     transfer->SetAckMode(ack_mode_ != 0);
     result = transfer->BeginReceive(packet, item);
-    if (result == 0) received_items_.emplace(packet.timestamp(), transfer);
+    if (result == 0)
+      received_items_.emplace(packet.timestamp(), ReceivedItem{std::move(room), transfer});
   }
   if (result != ITEM_RECEIVED) return result;
   name = transfer->name();
@@ -224,12 +229,17 @@ int CDataCHProcess::ReceiveItem(const DataChannelPacket& packet, std::string& na
 }
 
 /// The directory may lie in memory, and the whole service needs it: half of what is free stays so.
-bool CDataCHProcess::HasRoomFor(uint64_t size) const {
+std::shared_ptr<void> CDataCHProcess::TakeRoom(uint64_t size) const {
   std::error_code error;
-  const auto space = std::filesystem::space(work_dir_, error);
-  uint64_t wanted = size;
-  for (const auto& [timestamp, item] : received_items_) wanted += item->size();
-  return !error && wanted <= space.available / 2;
+  const uint64_t most = std::filesystem::space(work_dir_, error).available / 2;
+  uint64_t own = size;
+  for (const auto& [timestamp, item] : received_items_) own += item.transfer->size();
+  uint64_t arriving = g_arriving;
+  do {
+    // One viewer's large item must not keep the others from copying a text.
+    if (error || (own <= kOwnRoom ? own : arriving + size) > most) return nullptr;
+  } while (!g_arriving.compare_exchange_weak(arriving, arriving + size));
+  return {&g_arriving, [size](void*) { g_arriving -= size; }};
 }
 
 void CDataCHProcess::EndSentItem(uint32_t timestamp, std::string& name) {

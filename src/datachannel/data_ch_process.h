@@ -75,6 +75,10 @@ class CDataCHProcess {
     Transfer transfer;
     bool started = false;
   };
+  struct ReceivedItem {
+    std::shared_ptr<void> room;  // in the directory
+    Transfer transfer;           // below the room: the file goes before its room is free
+  };
 
   void AddItem(CItemTransfer::Item item, Progress progress);
   /// Starts `item`, or the first that waits when it is null, if the viewer keeps up. Takes out
@@ -86,7 +90,8 @@ class CDataCHProcess {
 
   int HandleItemPacket(const DataChannelPacket& packet, std::string& name);
   int ReceiveItem(const DataChannelPacket& packet, std::string& name);
-  bool HasRoomFor(uint64_t size) const;
+  /// Room in the directory for an item of that size. Null when there is not enough.
+  std::shared_ptr<void> TakeRoom(uint64_t size) const;
   int HandleSmallItem(const DataChannelPacket& packet, std::string& text);
   ssize_t Send(const DataChannelPacket& packet);
 
@@ -105,7 +110,7 @@ class CDataCHProcess {
 
   // The reader's own.
   std::function<bool()> files_allowed_;
-  std::map<uint32_t, Transfer> received_items_;  // by timestamp
+  std::map<uint32_t, ReceivedItem> received_items_;  // by timestamp
   std::map<uint32_t, std::string> small_items_;
 };
 

@@ -241,14 +241,24 @@ TEST_F(DataChannelTest, RefusesWhatIsNotAllowedOrTooMuch) {
   EXPECT_EQ(ReceiveAll(process, MakeItemPackets(128, 2, "in", "x"), name), 1);
 
   // Two that would fill the directory together, before a byte of them is here.
-  for (const int result : {0, -5}) {
-    auto packet = MakeItemPackets(2, 3 - result, "large", "x")[0];
+  const auto announce = [&](CDataCHProcess& to) {
+    static uint32_t item = 3;
+    auto packet = MakeItemPackets(2, ++item, "large", "x")[0];
     std::string data("large", 6);
     PutLe(data, fs::space(runtime).available / 3, 8);
     packet.SetData(data.data(), data.size());
     packet.set_flags(DataChannelPacket::SizeIs64Bit);
-    EXPECT_EQ(process.RecvHandler(packet, name), result);
+    return to.RecvHandler(packet, name);
+  };
+  CDataCHProcess other(viewer.send_stream);
+  {
+    CDataCHProcess ended(viewer.send_stream);
+    EXPECT_EQ(announce(ended), 0);
+    EXPECT_EQ(announce(other), -5);
+    EXPECT_EQ(ReceiveAll(other, MakeItemPackets(2, 1, "text", "x"), name), 1);
   }
+  EXPECT_EQ(announce(process), 0);
+  EXPECT_EQ(announce(process), -5);
 }
 
 TEST_F(DataChannelTest, FileBrowserItemsAreDescribedInJson) {
