@@ -12,6 +12,7 @@ namespace {
 
 constexpr char kTag[] = "RelayCmd";
 constexpr uint8_t kJson = 1;
+constexpr long kMostWaiting = 128;  // notifications of up to 16 KB
 
 }  // namespace
 
@@ -32,6 +33,12 @@ std::optional<std::string> BackendNotifications::ReadFrame(std::span<const std::
   }
   const auto text = reader.Bytes(length);
   return std::string(reinterpret_cast<const char*>(text.data()), text.size());
+}
+
+std::shared_ptr<const void> BackendNotifications::TakePlace() const {
+  if (place_.use_count() <= kMostWaiting) return place_;
+  LogError(LOG_QMF, "[{}] Too many notifications", kTag);
+  return nullptr;
 }
 
 void BackendNotifications::Process(const std::string& text) {
@@ -63,7 +70,8 @@ void BackendNotifications::RunBackendCommands(const Json& commands) {
   if (commands.is_null()) return;
   if (!actions_) actions_ = std::make_shared<BoostAsio>("RELAY_ACT", 1);
   // A script may run for minutes: the pool keeps itself until then, and nobody waits for it.
-  boost::asio::post(actions_->context(), [pool = actions_, backend = backend_, commands] {
-    if (!g_QuitRequested) backend->HandleAction(commands);
-  });
+  boost::asio::post(actions_->context(),
+                    [pool = actions_, backend = backend_, place = place_, commands] {
+                      if (!g_QuitRequested) backend->HandleAction(commands);
+                    });
 }

@@ -24,6 +24,9 @@ class BackendNotifications {
 
   /// The JSON text of a frame; nothing, with a log line, when it is not valid.
   static std::optional<std::string> ReadFrame(std::span<const std::byte> frame);
+  /// To be held until the text is processed. Null when too many wait for that, or for their
+  /// actions. Any thread may ask.
+  std::shared_ptr<const void> TakePlace() const;
   /// Acts on a text. One thread at a time.
   void Process(const std::string& text);
 
@@ -32,4 +35,5 @@ class BackendNotifications {
 
   const std::shared_ptr<RelayBackend> backend_;
   std::shared_ptr<BoostAsio> actions_;  // made for the first remote action
+  const std::shared_ptr<const int> place_ = std::make_shared<int>();  // its owners are counted
 };

@@ -369,11 +369,14 @@ bool RelayCommand::Core::OnRecv(const LinkPtr& link, const void* data, size_t si
     OnToken(link, token);
   } else if (token.back() == BackendNotifications::kMarker) {
     auto text = BackendNotifications::ReadFrame({static_cast<const std::byte*>(data), size});
-    if (!text) {
+    auto place = notifications_.TakePlace();
+    if (!text || !place) {
       link->connection->Close();
       return true;
     }
-    Post([this, text = std::move(*text)] { notifications_.Process(text); });
+    Post([this, place = std::move(place), text = std::move(*text)] {
+      notifications_.Process(text);
+    });
   }
   return false;
 }

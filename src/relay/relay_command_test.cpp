@@ -78,6 +78,7 @@ class FakeBackend : public RelayBackend, public Watched {
     Set([&] { policies.push_back(bitmap); });
   }
   void HandleAction(const Json& commands) override {
+    while (busy) std::this_thread::sleep_for(10ms);
     Set([&] { actions.push_back(commands.dump()); });
   }
 
@@ -86,7 +87,8 @@ class FakeBackend : public RelayBackend, public Watched {
   std::map<std::string, std::string> zone_urls;
   int refusals = 0;
   std::atomic<bool> silent = false;
-  int failures = 0;  // of the first links, as when there are no threads left
+  std::atomic<bool> busy = false;  // with an action
+  int failures = 0;                // of the first links, as when there are no threads left
   std::atomic<int> state = BackendStates::WAIT_LOGOUT;
   int requests = 0;
   bool connected = false;
@@ -349,6 +351,28 @@ TEST_F(RelayCommandTest, PassesNotificationsOn) {
   peer.Send(Notification(R"({"backend_cmd":{"commands":{"d":4}}})"));
   EXPECT_TRUE(backend->Wait([this] { return backend->actions.size() == 4; }));
   EXPECT_EQ(backend->policies.size(), 3u);
+}
+
+TEST_F(RelayCommandTest, TakesNoMoreNotificationsThanItCanKeep) {
+  const std::string action = Notification(R"({"backend_cmd":{"commands":{"a":1}}})");
+  constexpr size_t kKept = 100;
+  RelayCommand command(backend, times);
+  command.Reconnect();
+  RelayPeer peer = NextLink();
+  backend->busy = true;
+  for (size_t sent = 0; sent < kKept; ++sent) peer.Send(action);
+  ASSERT_TRUE(StartSession(peer));  // they keep no viewer away
+  peer.Send(ChannelRequest());
+  EXPECT_EQ(peer.Receive(10), Frame(0x20, "answer"));
+  peer = NextLink();
+  for (size_t sent = 0; sent < kKept; ++sent) peer.Send(action);
+  EXPECT_TRUE(peer.WaitForClose());
+
+  backend->busy = false;
+  EXPECT_TRUE(backend->Wait([this] { return backend->actions.size() >= kKept; }));
+  peer = NextLink();
+  peer.Send(Notification(R"({"backend_cmd":{"commands":{"b":2}}})"));
+  EXPECT_TRUE(backend->Wait([this] { return backend->actions.back() == R"({"b":2})"; }));
 }
 
 /// Answers one HTTPS request on a relay of its own; the request without its body.
