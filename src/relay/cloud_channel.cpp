@@ -23,7 +23,7 @@ constexpr int kAfterRefusal = 4;  // times the first limit: somebody types his p
 constexpr size_t kMostWaiting = 64;
 
 std::mutex g_mutex;                                  // guards the three below
-std::vector<std::weak_ptr<CloudChannel>> g_waiting;  // for admission, or have been
+std::vector<std::weak_ptr<CloudChannel>> g_waiting;  // for admission, or have been; oldest first
 TunnelStarter g_tunnel_starter;
 std::shared_ptr<SessionAdmission> g_admission;
 
@@ -60,7 +60,8 @@ std::shared_ptr<CloudChannel> CloudChannel::Launch(const RelayInfo& info,
     });
   }
   // Session control that stops takes itself out before it raises the signal.
-  if (!admission || SessionAdmission::Get() != admission || !TakePlace(channel)) return nullptr;
+  if (!admission || SessionAdmission::Get() != admission) return nullptr;
+  AddWaiting(channel);
   std::thread([channel, on_setup = std::move(on_setup)]() mutable {
     channel->Run(std::move(on_setup));
     // Streams of the channel's last answer close with it: give them time to arrive. A timer of the
@@ -70,24 +71,25 @@ std::shared_ptr<CloudChannel> CloudChannel::Launch(const RelayInfo& info,
   return channel;
 }
 
-bool CloudChannel::TakePlace(const std::shared_ptr<CloudChannel>& channel) {
-  std::vector<std::shared_ptr<CloudChannel>> all = {channel};  // released after the lock
+void CloudChannel::AddWaiting(const std::shared_ptr<CloudChannel>& channel) {
+  std::vector<std::shared_ptr<CloudChannel>> all;  // the oldest first; released after the lock
   std::unique_lock lock(g_mutex);
   for (const auto& weak : g_waiting)
     if (auto other = weak.lock()) all.push_back(std::move(other));
-  const auto waiting_end = std::partition(all.begin(), all.end(), [](const auto& other) {
+  all.push_back(channel);
+  const auto waiting_end = std::stable_partition(all.begin(), all.end(), [](const auto& other) {
     return !other->stopping_ && !other->stream_->admitted();
   });
   g_waiting.assign(all.begin(), waiting_end);
-  if (g_waiting.size() <= kMostWaiting) return true;
-  const auto silent =
-      *std::min_element(all.begin(), waiting_end, [](const auto& one, const auto& other) {
-        return one->silent_since_.load() < other->silent_since_.load();
-      });
+  if (g_waiting.size() <= kMostWaiting) return;
+  // A crowd of the one kind must not cost a viewer of the other kind his place.
+  const auto served = std::stable_partition(
+      all.begin(), waiting_end, [](const auto& other) { return !other->being_served_; });
+  const bool most_are_silent = served - all.begin() > waiting_end - served;
+  const auto oldest = most_are_silent ? all.front() : *served;
   lock.unlock();
   LogError(LOG_QMF, "[{}] Too many viewers wait for admission", kTag);
-  silent->Stop();
-  return silent != channel;
+  oldest->Stop();
 }
 
 bool CloudChannel::Create(const RelayInfo& info, std::function<bool()> on_setup,
@@ -265,9 +267,9 @@ void CloudChannel::ServeMessages() {
       LogError(LOG_QMF, "[{}] Channel ({}) ret: {}", kTag, relay_info_.category_, count);
       return;
     }
-    silent_since_ = steady_clock::time_point::max();  // the user of the desktop may be asked
+    being_served_ = true;
     const bool is_remote_session = admission->Serve(stream_, message);
-    silent_since_ = steady_clock::now();
+    being_served_ = false;
     if (!is_remote_session) continue;
     while (!WaitForStop(1s) && relay_->IsConnected()) {
     }

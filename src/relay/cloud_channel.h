@@ -28,8 +28,8 @@ class CloudChannel : public std::enable_shared_from_this<CloudChannel> {
   /// may outlive the call.
   ///
   /// A viewer that says nothing within `first_message`, or four times as long after a refusal,
-  /// loses its channel. So does the one that has been silent longest when too many wait for
-  /// admission.
+  /// loses its channel. When too many viewers wait for admission, the oldest channel makes room:
+  /// of those that say nothing or of those that are being served, whichever are more.
   static bool Create(const RelayInfo& info, std::function<bool()> on_setup,
                      std::chrono::seconds first_message = std::chrono::seconds(30));
   /// How channels make tunnels. Without one they stay on the relay.
@@ -44,8 +44,8 @@ class CloudChannel : public std::enable_shared_from_this<CloudChannel> {
   /// Null when nobody admits viewers any more.
   static std::shared_ptr<CloudChannel> Launch(const RelayInfo& info, std::function<bool()> on_setup,
                                               std::chrono::seconds first_message);
-  /// Among those that wait for admission. False when all others are being served.
-  static bool TakePlace(const std::shared_ptr<CloudChannel>& channel);
+  /// Counts the channel among those that wait for admission, and stops one when they are too many.
+  static void AddWaiting(const std::shared_ptr<CloudChannel>& channel);
   void Run(std::function<bool()> on_setup);
   bool WaitForStop(std::chrono::seconds limit);
   bool Connect(std::function<bool()> on_setup);
@@ -61,9 +61,7 @@ class CloudChannel : public std::enable_shared_from_this<CloudChannel> {
   const std::shared_ptr<RelayConnection> relay_;
   const std::shared_ptr<socket_stream_virtual> stream_;
   boost::signals2::scoped_connection stop_connection_;
-  /// While the viewer is served: never.
-  std::atomic<std::chrono::steady_clock::time_point> silent_since_ =
-      std::chrono::steady_clock::now();
+  std::atomic<bool> being_served_ = false;  // the user of the desktop may be asked
   std::atomic<bool> ready_ = false;
   std::atomic<bool> stopping_ = false;
   std::condition_variable stopped_;

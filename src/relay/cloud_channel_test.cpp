@@ -22,12 +22,13 @@ class EchoAdmission : public SessionAdmission {
  public:
   void AuthCommand(const Stream&, const ZEPA_MSG&) override {}
   bool Serve(const Stream& stream, const ZEPA_MSG& message) override {
-    if (message.data[0] == 'w') decided.get_future().wait();
+    if (message.data[0] == 'w') decision.wait();
     stream->send(message.data.data(), message.size());
     return message.data[0] == 'y';
   }
 
   std::promise<void> decided;
+  const std::shared_future<void> decision = decided.get_future();
 };
 
 class FakeTunnel : public Tunnel {
@@ -151,25 +152,33 @@ TEST_F(CloudChannelTest, SilentViewerLosesItsChannel) {
   }
 }
 
-TEST_F(CloudChannelTest, SilentViewersMakeRoomForTheNext) {
+TEST_F(CloudChannelTest, ACrowdOfViewersMakesRoomForTheNext) {
   constexpr int kMostWaiting = 64;
-  std::vector<RelayPeer> peers;
-  std::vector<std::future<bool>> all;
-  const auto open = [&] {
-    peers.push_back(Open("chat"));
-    all.push_back(std::move(created));
-  };
-  open();
-  peers[0].Send(Frame(0x20, Request("w")));  // its user is being asked
-  std::this_thread::sleep_for(200ms);
-  while (peers.size() <= kMostWaiting) open();
-  EXPECT_TRUE(peers[1].WaitForClose());
-  for (const int kept : {2, kMostWaiting}) {
-    peers[kept].Send(Frame(0x20, Request("k")));
-    EXPECT_EQ(peers[kept].Receive(5), Frame(0x20, "k")) << kept;
+  for (const bool crowd_is_served : {false, true}) {
+    SCOPED_TRACE(crowd_is_served);
+    admission = std::make_shared<EchoAdmission>();
+    SessionAdmission::Register(admission);
+    std::vector<RelayPeer> peers;
+    std::vector<std::future<bool>> all;
+    const auto open = [&](bool served) {
+      peers.push_back(Open("chat"));
+      all.push_back(std::move(created));
+      if (served) peers.back().Send(Frame(0x20, Request("w")));  // its user is being asked
+    };
+    open(!crowd_is_served);
+    while (peers.size() < kMostWaiting) open(crowd_is_served);
+    std::this_thread::sleep_for(200ms);
+    open(false);
+    EXPECT_TRUE(peers[1].WaitForClose());
+    for (const int kept : {crowd_is_served ? 0 : 2, kMostWaiting}) {
+      peers[kept].Send(Frame(0x20, Request("k")));
+      EXPECT_EQ(peers[kept].Receive(5), Frame(0x20, "k")) << kept;
+    }
+    admission->decided.set_value();
+    const int asked = crowd_is_served ? 2 : 0;
+    EXPECT_EQ(peers[asked].Receive(5), Frame(0x20, "w"));
+    admission->StopSignal();
   }
-  admission->decided.set_value();
-  EXPECT_EQ(peers[0].Receive(5), Frame(0x20, "w"));
 }
 
 TEST_F(CloudChannelTest, GoesOnWithoutTheTunnelThatCannotStart) {
