@@ -39,7 +39,7 @@ class UdpP2PConn::DataLink : public TlvLink {
   ssize_t tlv_size(TLV_TAG tag) override {
     return IsConnected() ? static_cast<ssize_t>(tunnel_->buffers_.Size(tag)) : -1;
   }
-  void Admit() override { tunnel_->buffers_.Admit(); }
+  void Admit(size_t room) override { tunnel_->buffers_.Admit(room); }
 
  private:
   const std::shared_ptr<UdpP2PConn> tunnel_;

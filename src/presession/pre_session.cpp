@@ -11,7 +11,7 @@
 namespace {
 
 constexpr char kTag[] = "PreSession";
-constexpr int kMostChannels = 16;  // of a session; each may hold a record of 40 MiB
+constexpr size_t kMostChannels = 16;  // of a session
 constexpr auto kTranscriptLimit = std::chrono::seconds(15);
 
 template <typename Channels>
@@ -83,10 +83,13 @@ std::unique_ptr<PreSession::Channel> PreSession::CreateFTC(const Stream& stream,
                              : ForwardFTCRequest(session_id, channel, json, data);
   };
   std::lock_guard one_by_one(ftc_mutex_);
-  const auto all = Running<PreSessionFTC>();
-  if (std::count_if(all.begin(), all.end(),
-                    [=](const auto& ftc) { return ftc->id() == session_id; }) < kMostChannels)
-    return Add(std::make_shared<PreSessionFTC>(stream, session_id, std::move(handle)));
+  auto others = Running<PreSessionFTC>();
+  std::erase_if(others, [=](const auto& ftc) { return ftc->id() != session_id; });
+  if (others.size() < kMostChannels) {
+    auto room = others.empty() ? std::make_shared<RecordRoom>() : others.front()->room();
+    return Add(
+        std::make_shared<PreSessionFTC>(stream, session_id, std::move(handle), std::move(room)));
+  }
   LogError(LOG_QMF, "[{}] Session {} has too many file-transfer channels", kTag, session_id);
   return nullptr;
 }

@@ -3,23 +3,26 @@
 #include "base/logger.h"
 
 namespace {
+constexpr size_t kMostUnread = 2 << 20;  // a session has many such channels
+
 std::atomic<int> g_last_serial = 0;
-}
+}  // namespace
 
 PreSessionFTC::PreSessionFTC(const Stream& connection, int64_t session_id,
-                             HandleRequest handle_request)
+                             HandleRequest handle_request, std::shared_ptr<RecordRoom> room)
     : PreSessionChannel("FTC", connection),
       session_id_(session_id),
       serial_(++g_last_serial),
       handle_request_(std::move(handle_request)),
       files_(MakeStream(TLV_FILE)),
-      reader_(files_),
+      reader_(files_, std::move(room)),
       sender_(files_) {
   StartCommands();
 }
 
 void PreSessionFTC::Run() {
   LogInfo(LOG_QMF, "[{}] [{}][{}] Start", tag_, session_id_, serial_);
+  commands_->Admit(kMostUnread);
   auto result = FtcRecordReader::Result::Record;
   while (!stopped() && sender_.WaitForRoom() &&
          (result = reader_.Read()) == FtcRecordReader::Result::Record) {

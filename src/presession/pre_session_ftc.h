@@ -16,11 +16,14 @@ class PreSessionFTC : public PreSessionChannel {
   using HandleRequest =
       std::function<bool(int serial, std::string_view json, std::span<const std::byte> data)>;
 
-  PreSessionFTC(const Stream& connection, int64_t session_id, HandleRequest handle_request);
+  /// `room`: of all such channels of the session.
+  PreSessionFTC(const Stream& connection, int64_t session_id, HandleRequest handle_request,
+                std::shared_ptr<RecordRoom> room);
 
   void Run() override;
   int64_t id() const override { return session_id_; }
   int serial() const { return serial_; }
+  const std::shared_ptr<RecordRoom>& room() const { return reader_.room(); }
   FtcRecordReader::Clock::time_point last_receive() const { return reader_.last_receive(); }
   bool Send(FtcText json, FileBlock data) { return sender_.Push(std::move(json), std::move(data)); }
 

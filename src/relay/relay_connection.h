@@ -78,7 +78,7 @@ class RelayConnection : public TlvLink, public std::enable_shared_from_this<Rela
   ssize_t recv_tlv(TLV_TAG tag, void* buffer, size_t size, int timeout) override;
   ssize_t peek_tlv(TLV_TAG tag, void* buffer, size_t size) override;
   ssize_t tlv_size(TLV_TAG tag) override;
-  void Admit() override { tlv_buffers_.Admit(); }
+  void Admit(size_t room) override { tlv_buffers_.Admit(room); }
 
   const char* transport_name() const { return web_socket() ? "WSS" : "TLS"; }
   bool web_socket() const { return !relay_info_.enforce_qms_relay_url_.empty(); }

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <future>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "base/byte_reader.h"
@@ -56,6 +59,33 @@ TEST(FtcRecordReader, ReadsRecordsAcrossFrames) {
   ends.Send("abc");
   ends.viewer->Close();
   EXPECT_EQ(reader.Read(), Result::Ended);
+}
+
+TEST(FtcRecordReader, LongRecordsOfASessionShareTheirRoom) {
+  constexpr size_t kSize = 19 << 20;
+  const std::string start = Record("", std::string(kSize, 'd')).substr(0, kSize);
+  const auto room = std::make_shared<RecordRoom>();
+  std::vector<Ends> channels(8);
+  std::vector<std::future<Result>> results;
+  for (Ends& channel : channels) {
+    channel.Send(start);
+    results.push_back(std::async(std::launch::async,
+                                 [&] { return FtcRecordReader(channel.stream, room).Read(); }));
+  }
+  const auto taken = [&] {
+    size_t waiting = 0;
+    for (const Ends& channel : channels) waiting += channel.stream->tlv_size(TLV_FILE);
+    return channels.size() * kSize - waiting;
+  };
+  EXPECT_TRUE(Eventually([&] { return taken() > 64 << 20; }));
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  EXPECT_LT(taken(), 94u << 20);
+
+  // All get through, though one never ends by itself.
+  channels[0].viewer->Close();
+  for (size_t i = 1; i < channels.size(); ++i) channels[i].Send(std::string(8, 'd'));
+  for (size_t i = 0; i < channels.size(); ++i)
+    EXPECT_EQ(results[i].get(), i == 0 ? Result::Ended : Result::Record) << i;
 }
 
 TEST(CCloudFileStreamSendHandler, SendsRecordsWholeAndInOrder) {

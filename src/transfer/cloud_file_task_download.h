@@ -36,8 +36,8 @@ class CCloudFileTaskDownload : public CCloudFileTaskBase {
   ReadResult TakeBlock(int64_t index);
   bool Compress(FileBlock* block);
   struct LaterBlock {
-    std::shared_ptr<void> room;      // given back with it
-    std::future<ReadResult> result;  // ends first
+    std::shared_ptr<void> room;      // the block's memory, as all downloads share it
+    std::future<ReadResult> result;  // below the room: the block goes before its room is free
   };
 
   std::string file_id_;

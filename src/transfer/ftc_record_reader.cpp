@@ -5,6 +5,15 @@
 
 namespace {
 constexpr uint32_t kLongestText = 1 << 20;
+constexpr size_t kPiece = 1 << 20;  // the first one of a record always has room
+constexpr std::chrono::milliseconds kConnectionCheck{250};
+}  // namespace
+
+void FtcRecordReader::DropRecord() {
+  json_size_ = data_size_ = 0;
+  if (taken_ == 0) return;
+  buffer_ = {};
+  room_->GiveBack(this, std::exchange(taken_, 0));
 }
 
 bool FtcRecordReader::Receive(std::byte* to, size_t size) {
@@ -18,20 +27,34 @@ bool FtcRecordReader::Receive(std::byte* to, size_t size) {
   return true;
 }
 
+/// False when the stream was closed meanwhile.
+bool FtcRecordReader::TakeRoom(size_t size) {
+  while (!room_->Take(this, size, kConnectionCheck))
+    if (!stream_->connected()) return false;
+  taken_ += size;
+  return true;
+}
+
 FtcRecordReader::Result FtcRecordReader::Read() {
   std::byte header[8];
-  json_size_ = data_size_ = 0;
+  DropRecord();
   if (!Receive(header, sizeof header)) return Result::Ended;
   ByteReader lengths(header, sizeof header);
   const uint32_t json = lengths.U32Le();
   const uint32_t data = lengths.U32Le();
   if (json >= kLimit || data >= kLimit) return Result::TooLong;
-  if (buffer_.size() < json + data) {
+  const bool is_kept = json <= kLongestText;
+  const size_t room = is_kept ? json + data : kPiece;
+  if (buffer_.size() < room) {
     buffer_.clear();  // nothing to copy
-    buffer_.resize(json + data, boost::container::default_init);
+    buffer_.resize(room, boost::container::default_init);
   }
-  if (!Receive(buffer_.data(), json + data)) return Result::Ended;
-  if (json > kLongestText) {
+  for (size_t at = 0; at < json + data; at += kPiece) {
+    const size_t piece = std::min<size_t>(kPiece, json + data - at);
+    if (is_kept && at > 0 && !TakeRoom(piece)) return Result::Ended;
+    if (!Receive(&buffer_[is_kept ? at : 0], piece)) return Result::Ended;
+  }
+  if (!is_kept) {
     LogError(LOG_QMF, "[FTC] A request of {} bytes is passed over", json);
     return Result::Record;
   }

@@ -87,10 +87,10 @@ ssize_t socket_stream_virtual::tlv_size(TLV_TAG tag) {
   return link ? link->tlv_size(tag) : -1;
 }
 
-void socket_stream_virtual::Admit() {
+void socket_stream_virtual::Admit(size_t room) {
   admitted_ = true;
-  if (relay_) relay_->Admit();
-  if (auto link = tunnel()) link->Admit();
+  if (relay_) relay_->Admit(room);
+  if (auto link = tunnel()) link->Admit(room);
 }
 
 void socket_stream_virtual::SwitchToTunnel(std::shared_ptr<TlvLink> tunnel, ConnectionType type) {

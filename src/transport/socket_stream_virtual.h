@@ -45,7 +45,7 @@ class socket_stream_virtual {
   ssize_t tlv_size(TLV_TAG tag);
 
   /// See TlvLink::Admit.
-  void Admit();
+  void Admit(size_t room = TlvLink::kUsualRoom);
   bool admitted() const { return admitted_; }
 
   /// Moves this handle to a data stream of the tunnel. The relay stays attached.

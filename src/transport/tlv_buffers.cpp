@@ -164,8 +164,8 @@ bool TlvBuffers::WaitForRoom() {
   return room_.wait_for(lock, kMaxStall, [this] { return HasRoom() || cancelled_; });
 }
 
-void TlvBuffers::Admit() {
-  most_queued_ = kMostQueued;
+void TlvBuffers::Admit(size_t room) {
+  most_queued_ = room;
   std::lock_guard lock(room_mutex_);
   room_.notify_all();
 }

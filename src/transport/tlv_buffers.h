@@ -8,6 +8,7 @@
 #include <mutex>
 
 #include "transport/tlv.h"
+#include "transport/tlv_link.h"
 
 /// The received bytes of one transport, one queue for each tag.
 ///
@@ -32,11 +33,10 @@ class TlvBuffers {
   /// Waits for that. False when the readers did not catch up within 60 s.
   bool WaitForRoom();
   /// See TlvLink::Admit.
-  void Admit();
+  void Admit(size_t room = TlvLink::kUsualRoom);
 
  private:
   static constexpr size_t kMostOfStrangers = 1 << 20;
-  static constexpr size_t kMostQueued = 64 << 20;
 
   struct Queue;
   Queue& Get(TLV_TAG tag);

@@ -18,6 +18,7 @@
 class TlvLink {
  public:
   static constexpr std::chrono::seconds kSendLimit{15};
+  static constexpr size_t kUsualRoom = 64 << 20;
 
   virtual ~TlvLink() = default;
 
@@ -41,6 +42,7 @@ class TlvLink {
   /// The same without waiting and without taking the bytes.
   virtual ssize_t peek_tlv(TLV_TAG tag, void* buffer, size_t size) = 0;
   virtual ssize_t tlv_size(TLV_TAG tag) = 0;
-  /// The peer has been admitted: from now on more than a little of what it sends may wait here.
-  virtual void Admit() {}
+  /// The peer has been admitted: from now on `room` bytes of what it sends may wait here, and no
+  /// longer just a few.
+  virtual void Admit(size_t /*room*/ = kUsualRoom) {}
 };

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <cstddef>
+#include <mutex>
+
+/// The memory for long records that arrive on the file-transfer channels of one session, shared by
+/// their readers.
+///
+/// Above the limit one record alone goes on. It will be whole one day, and makes room for others.
+class RecordRoom {
+ public:
+  /// For `size` more bytes of a reader's record. False when there is no room within `limit`.
+  bool Take(const void* reader, size_t size, std::chrono::milliseconds limit);
+  /// The reader's record has gone, for which it took `size` bytes in all.
+  void GiveBack(const void* reader, size_t size);
+
+ private:
+  std::mutex mutex_;  // guards what follows
+  std::condition_variable changed_;
+  size_t taken_ = 0;
+  const void* alone_ = nullptr;  // whose record goes on above the limit
+};
