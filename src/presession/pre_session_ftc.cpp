@@ -3,7 +3,7 @@
 #include "base/logger.h"
 
 namespace {
-constexpr size_t kMostUnread = 2 << 20;  // a session has many such channels
+constexpr size_t kMostUnread = 4 << 20;  // a session has many such channels
 
 std::atomic<int> g_last_serial = 0;
 }  // namespace

@@ -77,9 +77,9 @@ TEST(FtcRecordReader, LongRecordsOfASessionShareTheirRoom) {
     for (const Ends& channel : channels) waiting += channel.stream->tlv_size(TLV_FILE);
     return channels.size() * kSize - waiting;
   };
-  EXPECT_TRUE(Eventually([&] { return taken() > 64 << 20; }));
+  EXPECT_TRUE(Eventually([&] { return taken() > 48 << 20; }));
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
-  EXPECT_LT(taken(), 94u << 20);
+  EXPECT_LT(taken(), 78u << 20);
 
   // All get through, though one never ends by itself.
   channels[0].viewer->Close();
