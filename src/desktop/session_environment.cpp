@@ -108,7 +108,9 @@ bool ActiveSessionMonitor::SetupSessionEnv() {
   ForgetDisplay();
   DisplayLimits limits = {.server = s.uid};
   // The login screen's programs are the system's own, and some keys of theirs are root's.
-  if (!s.IsGreeter()) limits.reader = {.uid = s.uid, .gid = s.gid, .groups = {s.gid}};
+  if (!s.IsGreeter())
+    limits.reader = UserAccount::Find(s.uid).value_or(
+        UserAccount{.uid = s.uid, .gid = s.gid, .groups = {s.gid}});
   SetDisplayLimits(limits);
   SearchEnvFromCgroups();
   // A server whose only client leaves resets itself and refuses others meanwhile: keep what stands.
