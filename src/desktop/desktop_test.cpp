@@ -1,11 +1,15 @@
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
+#include <sys/wait.h>
 #include <xcb/xcb.h>
 
 #include <filesystem>
 #include <fstream>
 #include <thread>
+#include <tuple>
 
 #include "base/process.h"
 #include "desktop/screen_lock.h"
@@ -108,6 +112,39 @@ TEST(ConnectX, GivesUpASilentServer) {
   GetProcessEnv("DISPLAY");  // nobody keeps the environment locked
   for (std::thread& client : clients) client.join();
   std::filesystem::remove(address.sun_path);
+}
+
+TEST(ConnectX, BelievesAnotherAccountsDisplayOnlyByItsPathAndWithoutRoot) {
+  constexpr uid_t kOwner = 1234, kUser = 1235;
+  const std::string number = std::to_string(7000 + getpid() % 1000);
+  const std::string path = "/tmp/.X11-unix/X" + number;
+  std::filesystem::create_directories("/tmp/.X11-unix");
+  for (const auto& [abstract, uid, believed] :
+       {std::tuple(false, kUser, true), std::tuple(true, kUser, false),
+        std::tuple(false, 0u, false)}) {
+    sockaddr_un address = {.sun_family = AF_UNIX};
+    path.copy(address.sun_path + abstract, path.size());
+    const auto size = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + path.size());
+    const UniqueFd server(socket(AF_UNIX, SOCK_STREAM, 0));
+    ASSERT_EQ(bind(server.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+    chmod(address.sun_path, 0777);
+    ASSERT_EQ(seteuid(kOwner), 0);
+    ASSERT_EQ(listen(server.get(), 1), 0);
+    ASSERT_EQ(seteuid(0), 0);
+    const pid_t client = fork();
+    if (client == 0) {
+      if (setuid(uid) != 0) _exit(1);
+      SetDisplayLimits({.server = kUser});
+      ConnectX((":" + number).c_str());
+      _exit(0);
+    }
+    char greeting;
+    const UniqueFd connection(accept(server.get(), nullptr, nullptr));
+    EXPECT_EQ(read(connection.get(), &greeting, 1) == 1, believed) << abstract << uid;
+    kill(client, SIGKILL);
+    waitpid(client, nullptr, 0);
+    std::filesystem::remove(path);
+  }
 }
 
 }  // namespace

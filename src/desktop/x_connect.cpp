@@ -46,7 +46,8 @@ bool IsRunBy(uid_t user, const UniqueFd& server) {
 }
 
 /// Servers listen on an abstract address, which no cleaning of /tmp takes away, on a path of the
-/// same name, or on both. Any program can take the one that is free.
+/// same name, or on both. Any program can take the one that is free. Who isn't root believes the
+/// path nevertheless, as every program of the desktop does: another account may run the server.
 UniqueFd ConnectLocal(int display, std::optional<uid_t> owner) {
   const std::string path = "/tmp/.X11-unix/X" + std::to_string(display);
   for (const size_t begin : {1, 0}) {
@@ -54,7 +55,8 @@ UniqueFd ConnectLocal(int display, std::optional<uid_t> owner) {
     path.copy(address.sun_path + begin, path.size());
     const socklen_t size = offsetof(sockaddr_un, sun_path) + 1 + path.size();
     UniqueFd socket = Connect(reinterpret_cast<const sockaddr*>(&address), size);
-    if (socket && (!owner || IsRunBy(*owner, socket))) return socket;
+    const bool believed = !owner || (begin == 0 && geteuid() != 0);
+    if (socket && (believed || IsRunBy(*owner, socket))) return socket;
   }
   return UniqueFd();
 }
