@@ -121,7 +121,8 @@ class Xcb {
   xcb_keysym_t get_keysym(xcb_keycode_t keycode, int column);
   /// The first keycode with that keysym, 0 when there is none. `column` may be null.
   xcb_keycode_t get_keycode(xcb_keysym_t keysym, int* column);
-  /// Makes the keycode give this keysym, also with Shift or Caps Lock.
+  /// Makes the keycode give this keysym, also with Shift. Only lifting Caps Lock keeps a letter
+  /// small.
   bool remap_keycode(uint8_t keycode, xcb_keysym_t keysym);
   /// Takes Caps Lock off until the last copy of the result goes. Null when it isn't on.
   std::shared_ptr<void> lift_caps_lock();

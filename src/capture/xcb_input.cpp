@@ -180,8 +180,8 @@ bool Xcb::remap_keycode(uint8_t keycode, xcb_keysym_t keysym) {
     return false;
   }
   if (!UseXkb(*x)) return false;
-  // A key of the type that Shift and Lock act on, with the same keysym either way: clients
-  // would turn a letter of any other type into a capital while Caps Lock is on.
+  // The same keysym with and without Shift. No type of key keeps all programs from making a
+  // capital of a letter while Caps Lock is on; lifting the lock does.
   constexpr uint8_t kAlphabetic = 2;  // one of the types that every keymap begins with
   struct {
     xcb_xkb_key_sym_map_t map;
