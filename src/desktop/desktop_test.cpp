@@ -102,6 +102,10 @@ TEST(ConnectX, GivesUpASilentServer) {
   ASSERT_EQ(listen(server.get(), 0), 0);
 
   SetProcessEnv("DISPLAY", ":" + std::to_string(number));
+  const std::string key = testing::TempDir() + "/key" + std::to_string(getpid());
+  std::ofstream(key).close();
+  std::filesystem::resize_file(key, uint64_t{1} << 40);  // nobody should read all of it
+  SetProcessEnv("XAUTHORITY", key);
   std::vector<std::thread> clients;  // more than the server's queue takes
   for (int i = 0; i < 3; ++i)
     clients.emplace_back([] {
@@ -112,6 +116,7 @@ TEST(ConnectX, GivesUpASilentServer) {
   GetProcessEnv("DISPLAY");  // nobody keeps the environment locked
   for (std::thread& client : clients) client.join();
   std::filesystem::remove(address.sun_path);
+  std::filesystem::remove(key);
 }
 
 TEST(ConnectX, BelievesAnotherAccountsDisplayOnlyByItsPathAndWithoutRoot) {

@@ -2,21 +2,27 @@
 // display's authority file, the bus or the runtime directory, but the user's own processes
 // carry them in their environment.
 
+#include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <charconv>
+#include <climits>
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <memory>
 #include <optional>
+#include <sstream>
+#include <utility>
 
 #include "base/logger.h"
 #include "base/process.h"
 #include "base/registry.h"
 #include "base/text.h"
+#include "base/within.h"
 #include "desktop/active_session_monitor.h"
-#include "desktop/launch.h"
 #include "desktop/x_connect.h"
 
 namespace Systemd {
@@ -26,6 +32,9 @@ using std::chrono::steady_clock;
 
 /// A user may name any number of displays, each of which takes seconds to fail.
 constexpr std::chrono::seconds kSearchLimit{10};
+/// For a file of his, or what a process of his tells.
+constexpr std::chrono::seconds kReadLimit{1};
+constexpr size_t kLongestEnvironment = 1 << 20;
 
 /// Where the processes of a graphical session are listed, over the systemd versions and
 /// desktops; {0}: user id, {1}: session id, {2}: session type.
@@ -51,6 +60,7 @@ struct Variable {
   const char* prefix;
   Field field;
   std::map<std::string, int> votes;
+  std::string vote;  // of the process that is being read; it has only one
 
   /// The most frequent value, the first in byte order among equals.
   void Elect(Session* session) const {
@@ -73,6 +83,11 @@ std::string PathIfExists(const std::string& path) {
   return std::filesystem::exists(path, error) ? path : "";
 }
 
+/// The same on a disk of that user's, which may hang.
+std::string UsersPathIfExists(uid_t user, const std::string& path) {
+  return Within(kReadLimit, user, path, [path] { return PathIfExists(path); });
+}
+
 /// The real user id of a process; nothing when it has ended.
 std::optional<uint32_t> ProcessUid(const std::string& pid) {
   std::ifstream status("/proc/" + pid + "/status");
@@ -83,6 +98,24 @@ std::optional<uint32_t> ProcessUid(const std::string& pid) {
       return uid;
   }
   return std::nullopt;
+}
+
+/// The variables of a user's process, or their beginning: he chooses where they end, and whether
+/// they can be read at all.
+std::string ReadEnvironment(uid_t user, const std::string& pid) {
+  const std::string path = "/proc/" + pid + "/environ";
+  return Within(kReadLimit, user, path, [path] {
+    const UniqueFd file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    const auto bytes = std::make_unique_for_overwrite<char[]>(kLongestEnvironment);
+    const ssize_t size = read(file.get(), bytes.get(), kLongestEnvironment);
+    return std::string(bytes.get(), static_cast<size_t>(std::max<ssize_t>(size, 0)));
+  });
+}
+
+/// Whether somebody else has the seat by now. He shall not wait for the displays of that user.
+bool HasLeft(uint32_t user) {
+  uint32_t active = user;
+  return FindActiveSession(&active, nullptr) && active != user;
 }
 
 void ForgetDisplay() {
@@ -160,7 +193,7 @@ void ActiveSessionMonitor::SearchEnvFromCgroups() {
 
 bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path,
                                                   steady_clock::time_point deadline) {
-  if (PathIfExists(path).empty()) return false;
+  if (steady_clock::now() > deadline || PathIfExists(path).empty()) return false;
   LogTrace(LOG_QMF, "[Systemd] Searching env vars from processes in {}", path);
 
   Session& s = session_;
@@ -190,18 +223,22 @@ bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path,
       }
     }
 
+    if (steady_clock::now() > deadline || HasLeft(s.uid)) break;
     std::string display, xauthority;
-    std::ifstream environment("/proc/" + pid + "/environ");
+    std::istringstream environment(ReadEnvironment(s.uid, pid));
     for (std::string entry; std::getline(environment, entry, '\0');) {
+      if (entry.size() > PATH_MAX) continue;  // no program could be started with it
       if (!connected) {
         if (auto value = After(entry, "DISPLAY=")) display = *value;
         if (auto value = After(entry, "XAUTHORITY=")) xauthority = *value;
       }
       for (Variable& variable : variables)
         if (auto value = After(entry, variable.prefix); value && !value->empty())
-          ++variable.votes[*value];
+          variable.vote = *value;
     }
-    if (display.empty() || steady_clock::now() > deadline) continue;
+    for (Variable& variable : variables)
+      if (!variable.vote.empty()) ++variable.votes[std::exchange(variable.vote, "")];
+    if (display.empty()) continue;
     LogTrace(LOG_QMF, "[Systemd] PID {} has DISPLAY={}, XAUTHORITY={}", pid, display, xauthority);
 
     connected = TryDisplay(display, xauthority);
@@ -210,7 +247,7 @@ bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path,
 
   for (const Variable& variable : variables) variable.Elect(&s);
   if (s.xdg_runtime_dir.empty() && !s.home.empty())
-    s.xdg_runtime_dir = PathIfExists("/run/user/" + std::to_string(s.uid));
+    s.xdg_runtime_dir = UsersPathIfExists(s.uid, "/run/user/" + std::to_string(s.uid));
   Log(LOG_QMF, search_level_,
       "[Systemd] X server {}connected, DISPLAY={}, XAUTHORITY={}, WAYLAND_DISPLAY={}, "
       "XDG_RUNTIME_DIR={}, DBUS_SESSION_BUS_ADDRESS={}, XDG_CURRENT_DESKTOP={}, "
@@ -223,7 +260,7 @@ bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path,
 bool ActiveSessionMonitor::TryDisplay(const std::string& display, std::string xauthority) {
   if (session_.session_type == "wayland") AllowLocalRootConnectXServer(display, xauthority);
   if (xauthority.empty() && !session_.home.empty())
-    xauthority = PathIfExists(session_.home + "/.Xauthority");
+    xauthority = UsersPathIfExists(session_.uid, session_.home + "/.Xauthority");
   SetProcessEnv("DISPLAY", display);
   SetProcessEnv("XAUTHORITY", xauthority);
   if (!xcb_.Connect()) {
@@ -244,7 +281,8 @@ void ActiveSessionMonitor::AllowLocalRootConnectXServer(const std::string& displ
              session_.user, display, geteuid());
     return;
   }
-  std::string command = kTimeLimit + ("runuser -u " + ShellQuote(session_.user)) +
+  // The user's server may hang, and the next user wait meanwhile.
+  std::string command = "timeout -k 1 3 runuser -u " + ShellQuote(session_.user) +
                         " -- /usr/bin/env DISPLAY=" + ShellQuote(display) +
                         " XAUTHORITY=" + ShellQuote(xauthority) +
                         " xhost +si:localuser:root > /dev/null 2>&1";

@@ -16,6 +16,7 @@
 #include <cstring>
 #include <optional>
 #include <string>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -23,11 +24,13 @@
 #include "base/byte_reader.h"
 #include "base/owned.h"
 #include "base/process.h"
+#include "base/within.h"
 
 namespace {
 
 constexpr std::chrono::seconds kLimit{3};
 constexpr int kFirstPort = 6000;
+constexpr long kLongestKeyFile = 64 << 10;
 constexpr std::string_view kCookie = "MIT-MAGIC-COOKIE-1";
 
 UniqueFd Connect(const sockaddr* address, socklen_t size) {
@@ -61,23 +64,24 @@ UniqueFd ConnectLocal(int display, std::optional<uid_t> owner) {
   return UniqueFd();
 }
 
-/// `raw`: receives the address as authority files hold it.
-UniqueFd ConnectHost(const char* host, int display, std::string* raw) {
+/// The text is the address as authority files hold it.
+std::pair<UniqueFd, std::string> ConnectHost(const std::string& host, int display) {
   const addrinfo hints = {.ai_socktype = SOCK_STREAM};
   addrinfo* list = nullptr;
   const std::string port = std::to_string(kFirstPort + display);
-  if (getaddrinfo(host, port.c_str(), &hints, &list) != 0) return UniqueFd();
+  if (getaddrinfo(host.c_str(), port.c_str(), &hints, &list) != 0) return {UniqueFd(), ""};
   const Owned<addrinfo, freeaddrinfo> owner(list);
   for (; list; list = list->ai_next) {
     UniqueFd socket = Connect(list->ai_addr, list->ai_addrlen);
     if (!socket) continue;
+    std::string raw;
     if (list->ai_family == AF_INET) {
       const auto* ip = &reinterpret_cast<const sockaddr_in*>(list->ai_addr)->sin_addr;
-      raw->assign(reinterpret_cast<const char*>(ip), sizeof(*ip));
+      raw.assign(reinterpret_cast<const char*>(ip), sizeof(*ip));
     }
-    return socket;
+    return {std::move(socket), raw};
   }
-  return UniqueFd();
+  return {UniqueFd(), ""};
 }
 
 /// What the environment says of the desktop, and how far it is believed.
@@ -117,7 +121,9 @@ std::string FindKey(const Target& target, const UniqueFd& server,
       (geteuid() == 0 && !IsRunBy(status.st_uid, server)))
     return "";
   const Owned<FILE, fclose> stream(fdopen(file.release(), "r"));
-  while (const Owned<Xauth, XauDisposeAuth> entry{XauReadAuth(stream.get())}) {
+  while (ftell(stream.get()) < kLongestKeyFile) {
+    const Owned<Xauth, XauDisposeAuth> entry(XauReadAuth(stream.get()));
+    if (!entry) break;
     const std::string number(entry->number, entry->number_length);
     const std::string computer(entry->address, entry->address_length);
     if (std::string_view(entry->name, entry->name_length) == kCookie &&
@@ -154,12 +160,12 @@ void SetDisplayLimits(DisplayLimits limits) {
   Limits() = std::move(limits);
 }
 
-XTimeLimit::XTimeLimit(int socket) : socket_(fcntl(socket, F_DUPFD_CLOEXEC, 0)) {
-  thread_ = std::thread([this] {
+XTimeLimit::XTimeLimit(int socket, std::chrono::seconds limit)
+    : socket_(fcntl(socket, F_DUPFD_CLOEXEC, 0)) {
+  thread_ = std::thread([this, limit] {
     SetThreadName("XTimeLimit");
     std::unique_lock lock(mutex_);
-    if (!changed_.wait_for(lock, kLimit, [this] { return done_; }))
-      shutdown(socket_.get(), SHUT_RD);
+    if (!changed_.wait_for(lock, limit, [this] { return done_; })) shutdown(socket_.get(), SHUT_RD);
   });
 }
 
@@ -182,19 +188,28 @@ xcb_connection_t* ConnectX(const char* display, int* screen) {
       !name.empty() && xcb_parse_display(name.c_str(), &parsed_host, &number, screen);
   const Owned<char, free> host(parsed_host);
 
+  const uid_t user = target.limits.server.value_or(geteuid());
   std::vector<std::string> computers(2);
   UniqueFd socket;
-  if (valid) {
-    const bool local = !*host || strcmp(host.get(), "unix") == 0;
-    socket = local ? ConnectLocal(number, target.limits.server)
-                   : ConnectHost(host.get(), number, &computers[1]);
+  if (valid && (!*host || strcmp(host.get(), "unix") == 0)) {
+    socket = ConnectLocal(number, target.limits.server);
+  } else if (valid) {
+    // Enough for one address that swallows everything, but the user may name a host with many.
+    const auto connect = [name = std::string(host.get()), number] {
+      return ConnectHost(name, number);
+    };
+    std::tie(socket, computers[1]) = Within(2 * kLimit, user, host.get(), connect);
   }
   if (!socket) return xcb_connect_to_fd(-1, nullptr);
 
   char own_name[256] = "";
   gethostname(own_name, sizeof(own_name) - 1);
   computers[0] = own_name;
-  std::string type(kCookie), key = FindKey(target, socket, computers, std::to_string(number));
+  auto find_key = [=, server = UniqueFd(fcntl(socket.get(), F_DUPFD_CLOEXEC, 0))] {
+    return FindKey(target, server, computers, std::to_string(number));
+  };
+  // The disk with the file may hang.
+  std::string type(kCookie), key = Within(kLimit, user, target.key_file, std::move(find_key));
   xcb_auth_info_t authority = {static_cast<int>(type.size()), type.data(),
                                static_cast<int>(key.size()), key.data()};
   const XTimeLimit limit(socket.get());

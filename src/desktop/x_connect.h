@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <optional>
@@ -27,10 +28,10 @@ struct DisplayLimits {
 void SetDisplayLimits(DisplayLimits limits);
 
 /// Cuts the connection, which ends whatever waits for its server, unless this object dies
-/// within 3 s.
+/// within `limit`.
 class XTimeLimit {
  public:
-  explicit XTimeLimit(int socket);
+  explicit XTimeLimit(int socket, std::chrono::seconds limit = std::chrono::seconds(3));
   ~XTimeLimit();
   XTimeLimit(const XTimeLimit&) = delete;
   XTimeLimit& operator=(const XTimeLimit&) = delete;
