@@ -449,6 +449,19 @@ TEST_F(CaptorTest, SilentViewerNeverSeesTheFormerUsersDesktop) {
   EXPECT_TRUE(Shows(*picture, 320, 240, 0x00C000));
 }
 
+TEST_F(CaptorTest, FrozenDisplayKeepsNoPictureOfTheNextUserWaiting) {
+  auto first = XServer::Virtual(640, 480);
+  StartScreen();
+  auto& encoder = StartCaptor(0, true);
+  ASSERT_TRUE(Fetch(encoder));
+  first->Freeze();
+  std::this_thread::sleep_for(200ms);  // the captor asks that display for the pointer
+  auto second = XServer::Virtual(800, 600);
+  Systemd::ActiveSessionMonitor::Instance()(1234, 0);
+  for (int i = 0; i < 3; ++i) SendToken(0x12340000);
+  EXPECT_TRUE(encoder.Next([](const Picture& picture) { return picture.width == 800; }));
+}
+
 TEST_F(CaptorTest, EachMonitorHasItsOwnStream) {
   auto server = XServer::Dummy(2);
   server->Paint(0, 0, 1920, 1080, 0xC00000);

@@ -21,12 +21,12 @@ using Systemd::ActiveSessionMonitor;
 constexpr char kTag[] = "ScreenMgr";
 constexpr auto kPass = 100ms;
 constexpr auto kConnectLimit = 3s;       // for the first connect
+constexpr auto kAnswerLimit = 10s;       // for all that is asked then; the machine may be busy
 constexpr auto kFreshPause = 30s;        // a change of user older than this is over
 constexpr int kReconnectAttempts = 120;  // one a second
 constexpr auto kMonitorUpdateDelay = 1s;
 constexpr auto kClipboardDelay = 150ms;
 constexpr auto kPortalDelay = 3s;  // the desktop of a user who has just come is still starting
-constexpr auto kFarewell = 500ms;  // to a display whose user leaves
 
 struct CurrentScreen {
   std::mutex mutex;  // guards screen
@@ -70,7 +70,6 @@ ScreenMgr::ScreenMgr(std::shared_ptr<BoostAsio> pool, bool multi_window_supporte
       blank_screen_timer_(*pool_),
       lock_kbms_timer_(*pool_),
       selection_timer_(*pool_),
-      farewell_timer_(*pool_),
       give_back_timer_(*pool_),
       portal_timer_(*pool_) {
   bool connected = ConnectXServer();
@@ -86,8 +85,13 @@ ScreenMgr::ScreenMgr(std::shared_ptr<BoostAsio> pool, bool multi_window_supporte
     LogError(LOG_QMF, "[{}] Failed to connect X server", kTag);
     return;
   }
-  ReleaseInput();
-  if (!UpdateMonitorInfo()) return;
+  {
+    const auto connection = xcb_.get_connection();
+    if (!connection) return;
+    const XTimeLimit limit(xcb_get_file_descriptor(connection.get()), kAnswerLimit);
+    ReleaseInput();
+    if (!UpdateMonitorInfo()) return;
+  }
   Call(Hooks().notify_switch_monitor);
   ready_ = true;
 }
@@ -116,7 +120,9 @@ bool ScreenMgr::ConnectXServer() {
     }
     connected_pause_ = pause_time_;
   }
-  if (!xcb_.connect()) return false;
+  const auto connection = xcb_.connect();
+  if (!connection) return false;
+  const XTimeLimit limit(xcb_get_file_descriptor(connection.get()), kAnswerLimit);
   if (started_ && !stop_) SelectEvents();
 
   int width = 0, height = 0;
@@ -372,10 +378,6 @@ void ScreenMgr::Pause() {
   if (paused_.exchange(true)) return;
   LogInfo(LOG_QMF, "[{}] Pausing...", kTag);
   if (!xcb_.has_error()) Call(Hooks().display_pauses);
-  // Enough to light a blank screen; a server that hangs must not keep those who wait for it.
-  farewell_timer_.Arm(kFarewell, [old = std::weak_ptr(xcb_.get_connection())] {
-    if (auto connection = old.lock()) Xcb::cut(connection.get());
-  });
   Call(Hooks().update_file_transfer_status, false);
 }
 

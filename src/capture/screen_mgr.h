@@ -288,7 +288,6 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   Timer blank_screen_timer_;
   Timer lock_kbms_timer_;
   Timer selection_timer_;
-  Timer farewell_timer_;
   Timer give_back_timer_;
   Timer portal_timer_;
 };

@@ -9,7 +9,7 @@
 
 #include "base/logger.h"
 #include "base/process.h"
-#include "desktop/x_connect.h"
+#include "desktop/active_session_monitor.h"
 
 namespace {
 
@@ -43,6 +43,8 @@ bool Xcb::Check(const Connection& connection, xcb_void_cookie_t cookie, const ch
 
 std::shared_ptr<xcb_connection_t> Xcb::connect(const char* display) {
   disconnect();
+  auto& desktop_user = Systemd::ActiveSessionMonitor::Instance();
+  const uint32_t user = desktop_user.ActiveUid();
   int screen_number = 0;
   auto connection = std::make_shared<Connection>(ConnectX(display, &screen_number));
   if (xcb_connection_has_error(connection->raw)) {
@@ -60,6 +62,11 @@ std::shared_ptr<xcb_connection_t> Xcb::connect(const char* display) {
     return nullptr;
   }
   connection->screen = screens.data;
+  connection->user_changed = desktop_user.connect([weak = std::weak_ptr(connection)](auto...) {
+    const auto left = weak.lock();
+    if (left && !left->farewell) left->farewell.emplace(xcb_get_file_descriptor(left->raw));
+  });
+  if (desktop_user.ActiveUid() != user) return nullptr;  // it may still be the former one's
 
   std::lock_guard lock(connection_mutex_);
   connection_ = connection;
@@ -72,11 +79,8 @@ void Xcb::disconnect() {
     std::lock_guard lock(connection_mutex_);
     old.swap(connection_);
   }
-  if (old) cut(old->raw);
-}
-
-void Xcb::cut(xcb_connection_t* connection) {
-  shutdown(xcb_get_file_descriptor(connection), SHUT_RD);
+  // For those who wait for an answer, which a server that hangs never gives.
+  if (old) shutdown(xcb_get_file_descriptor(old->raw), SHUT_RD);
 }
 
 bool Xcb::has_error() const { return !Use(); }

@@ -8,16 +8,19 @@
 #include <xcb/xtest.h>
 
 #include <atomic>
+#include <boost/signals2/connection.hpp>
 #include <cstdint>
 #include <cstdlib>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "base/owned.h"
 #include "capture/monitor_info.h"
+#include "desktop/x_connect.h"
 
 /// A reply or event from the X server.
 template <typename T>
@@ -46,6 +49,9 @@ struct XExtension {
 /// works on the connection it found when it began, and the last one to use an old connection
 /// closes it. Without a healthy connection a method does nothing and gives an empty result;
 /// requests that the server refuses are logged and give the same.
+///
+/// A connection ends 3 s after the active user has changed, so that nobody waits for ever for a
+/// display that hangs and whose user has left.
 class Xcb {
  public:
   Xcb() = default;
@@ -56,8 +62,6 @@ class Xcb {
   /// Connects to `display`, or to DISPLAY. An earlier connection is given up first.
   std::shared_ptr<xcb_connection_t> connect(const char* display = nullptr);
   void disconnect();
-  /// Ends the connection for all that wait for an answer, which a server that hangs never gives.
-  static void cut(xcb_connection_t* connection);
   bool has_error() const;
   /// For requests that this class doesn't wrap. Holding it keeps the connection open.
   std::shared_ptr<xcb_connection_t> get_connection() const;
@@ -215,4 +219,6 @@ struct Xcb::Connection {
   const xcb_setup_t* setup = nullptr;
   const xcb_screen_t* screen = nullptr;   // never null once connected
   std::atomic<uint32_t> shm_segment = 0;  // 0: none attached
+  std::optional<XTimeLimit> farewell;     // since the user has left
+  boost::signals2::scoped_connection user_changed;
 };
