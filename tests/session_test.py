@@ -16,7 +16,7 @@ import time
 import unittest
 from concurrent.futures import ThreadPoolExecutor
 
-from machine import SYSTEM_BUS, Desktop, enter_namespaces, wait_for
+from machine import SYSTEM_BUS, Desktop, enter_namespaces, hanging_disk, wait_for
 from scene import CLOCK, TERMINAL, Scene
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
@@ -455,6 +455,21 @@ class Daemon(SessionTest, unittest.TestCase):
             ann.activate()
             self.assertTrue(wait_for(
                 lambda c=count: self.host.log().count("UID changed from 4715 to") == c))
+
+    def test_a_home_that_hangs_at_the_login_hides_no_desktop(self):
+        def log_in(desktop):
+            news = f"to {desktop.user.pw_uid}, seat"
+            before = self.host.log().count(news)
+            desktop.activate()
+            self.assertTrue(wait_for(lambda: self.host.log().count(news) > before))
+        bob = Desktop("bob", 4713)
+        self.addCleanup(bob.end)
+        log_in(bob)
+        with hanging_disk(self.scene.desktop.home):
+            log_in(self.scene.desktop)
+            session = self.open()
+            self.see(session)
+            session.end()
 
     def test_an_absent_user_gets_his_sound_back(self):
         def is_mute():
