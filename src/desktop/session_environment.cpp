@@ -35,6 +35,7 @@ constexpr std::chrono::seconds kSearchLimit{10};
 /// For a file of his, or what a process of his tells.
 constexpr std::chrono::seconds kReadLimit{1};
 constexpr size_t kLongestEnvironment = 1 << 20;
+constexpr size_t kMostAtOnce = 8 << 20;
 
 /// Where the processes of a graphical session are listed, over the systemd versions and
 /// desktops; {0}: user id, {1}: session id, {2}: session type.
@@ -100,17 +101,38 @@ std::optional<uint32_t> ProcessUid(const std::string& pid) {
   return std::nullopt;
 }
 
-/// The variables of a user's process, or their beginning: he chooses where they end, and whether
-/// they can be read at all.
-std::string ReadEnvironment(uid_t user, const std::string& pid) {
-  const std::string path = "/proc/" + pid + "/environ";
-  return Within(kReadLimit, user, path, [path] {
-    const UniqueFd file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    const auto bytes = std::make_unique_for_overwrite<char[]>(kLongestEnvironment);
-    const ssize_t size = read(file.get(), bytes.get(), kLongestEnvironment);
-    return std::string(bytes.get(), static_cast<size_t>(std::max<ssize_t>(size, 0)));
-  });
+/// Only the beginning: the user chooses where it ends.
+std::string ReadEnvironment(const std::string& pid) {
+  const UniqueFd file(open(("/proc/" + pid + "/environ").c_str(), O_RDONLY | O_CLOEXEC));
+  const auto bytes = std::make_unique_for_overwrite<char[]>(kLongestEnvironment);
+  const ssize_t size = read(file.get(), bytes.get(), kLongestEnvironment);
+  return std::string(bytes.get(), static_cast<size_t>(std::max<ssize_t>(size, 0)));
 }
+
+/// The environments of a user's processes, by process id. Reading one may hang: it is empty then.
+class Environments {
+ public:
+  /// All at once if none of them hangs: a thread for each takes long on a busy machine.
+  Environments(uid_t user, const std::string& list) : user_(user) {
+    known_ = Within(kReadLimit, user, list, [list] {
+      std::map<std::string, std::string> known;
+      std::ifstream processes(list);
+      size_t size = 0;
+      for (std::string pid; size < kMostAtOnce && std::getline(processes, pid);)
+        size += (known[pid] = ReadEnvironment(pid)).size();
+      return known;
+    });
+  }
+  std::string Of(const std::string& pid) {
+    if (const auto found = known_.find(pid); found != known_.end()) return found->second;
+    return Within(kReadLimit, user_, "environment of " + pid,
+                  [pid] { return ReadEnvironment(pid); });
+  }
+
+ private:
+  const uid_t user_;
+  std::map<std::string, std::string> known_;
+};
 
 /// Whether somebody else has the seat by now. He shall not wait for the displays of that user.
 bool HasLeft(uint32_t user) {
@@ -211,6 +233,8 @@ bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path,
       {"XDG_SESSION_DESKTOP=", &Session::xdg_session_desktop, {}},
   }};
   bool connected = false, any = false;
+  const auto soon = steady_clock::now() + std::chrono::milliseconds(500);
+  Environments environments(s.uid, path);
   std::ifstream processes(path);
   for (std::string pid; std::getline(processes, pid);) {
     if (pid.empty()) continue;
@@ -223,9 +247,10 @@ bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path,
       }
     }
 
-    if (steady_clock::now() > deadline || HasLeft(s.uid)) break;
+    const auto now = steady_clock::now();
+    if (now > deadline || (now > soon && HasLeft(s.uid))) break;
     std::string display, xauthority;
-    std::istringstream environment(ReadEnvironment(s.uid, pid));
+    std::istringstream environment(environments.Of(pid));
     for (std::string entry; std::getline(environment, entry, '\0');) {
       if (entry.size() > PATH_MAX) continue;  // no program could be started with it
       if (!connected) {
