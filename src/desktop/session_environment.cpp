@@ -252,7 +252,7 @@ bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path,
     std::string display, xauthority;
     std::istringstream environment(environments.Of(pid));
     for (std::string entry; std::getline(environment, entry, '\0');) {
-      if (entry.size() > PATH_MAX) continue;  // no program could be started with it
+      if (entry.size() > PATH_MAX) continue;  // no path is that long
       if (!connected) {
         if (auto value = After(entry, "DISPLAY=")) display = *value;
         if (auto value = After(entry, "XAUTHORITY=")) xauthority = *value;
