@@ -166,6 +166,7 @@ XTimeLimit::XTimeLimit(int socket, std::chrono::seconds limit)
     SetThreadName("XTimeLimit");
     std::unique_lock lock(mutex_);
     if (!changed_.wait_for(lock, limit, [this] { return done_; })) shutdown(socket_.get(), SHUT_RD);
+    socket_.reset();  // this object may live on for long
   });
 }
 

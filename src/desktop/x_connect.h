@@ -37,8 +37,8 @@ class XTimeLimit {
   XTimeLimit& operator=(const XTimeLimit&) = delete;
 
  private:
-  const UniqueFd socket_;  // its own descriptor, since the library may close the other one
-  std::mutex mutex_;       // guards done_
+  UniqueFd socket_;   // its own descriptor, since the library may close the other one; the thread's
+  std::mutex mutex_;  // guards done_
   std::condition_variable changed_;
   bool done_ = false;
   std::thread thread_;

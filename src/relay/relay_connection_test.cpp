@@ -199,7 +199,7 @@ TEST_F(RelayConnectionTest, ReachesTheRelayThroughAProxy) {
       request += byte;
     if (std::string_view(scheme) != "digest") {
       EXPECT_TRUE(request.starts_with("CONNECT localhost:9 HTTP/1.1\r\n")) << request;
-      EXPECT_NE(request.find("Proxy-Authorization: Basic dXNlcg==\r\n"), request.npos);
+      EXPECT_NE(request.find("Proxy-Authorization: Basic dXNlcjo=\r\n"), request.npos);
     }
     if (answer) {
       send(proxy.get(), answer, strlen(answer), MSG_NOSIGNAL);
