@@ -6,6 +6,7 @@ arguments]
 import os
 import pathlib
 import shutil
+import socket
 import subprocess
 import sys
 import tempfile
@@ -18,6 +19,7 @@ from machine import SYSTEM_BUS, Desktop, Processes, enter_namespaces, start_bus,
 sys.path.insert(0, str(pathlib.Path(__file__).parent / "peers"))
 from backend import CUT  # noqa: E402
 from files import recv_line, send_line  # noqa: E402
+from service import Pipe  # noqa: E402
 from viewer import Viewer  # noqa: E402
 
 PROGRAM_DIR = pathlib.Path(sys.argv[1]).resolve()
@@ -284,6 +286,17 @@ class LauncherTest(unittest.TestCase):
         self.program(self.dir / "bin/ldd", 'echo "libodd.so.1 => not found"')
         self.assertIn("--question", self.refuses("libodd.so.1"))
         (self.dir / "bin/ldd").unlink()
+
+    def test_gives_up_without_a_code_when_its_socket_is_taken(self):
+        pipe = Pipe.on_demand(self.folder / "files", "QMFeatureKIV.sock")
+        self.addCleanup(pipe.close)
+        for _ in range(2):  # as many as it keeps waiting
+            client = socket.socket(socket.AF_UNIX)
+            self.addCleanup(client.close)
+            client.connect(pipe.listener.getsockname())
+        dialogues = self.refuses("")
+        self.assertIn("does not get through", dialogues)
+        self.assertNotIn("--info", dialogues)
 
 
 if __name__ == "__main__":

@@ -16,10 +16,12 @@
 
 namespace {
 
-constexpr int kTries = 8;
+// Less than the 10 s after which the on-demand service shows its share code without the window:
+// viewers who came by that code would be cut off when the window gives up.
+constexpr std::chrono::seconds kConnectLimit{7};
 constexpr unsigned kTryPause = 1;                         // s
 constexpr unsigned kAnswerLimit = 10;                     // s
-constexpr timeval kSendLimit{.tv_sec = 2, .tv_usec = 0};  // also for connecting
+constexpr timeval kSendLimit{.tv_sec = 2, .tv_usec = 0};  // also for one try to connect
 
 template <size_t count>
 std::string Record(const std::array<uint32_t, count>& words) {
@@ -47,7 +49,7 @@ ServiceLink::ServiceLink(std::string name, Greeting greeting, Events events)
     : name_(std::move(name)), greeting_(greeting), events_(std::move(events)) {}
 
 void ServiceLink::Open() {
-  tries_ = 0;
+  give_up_ = std::chrono::steady_clock::now() + kConnectLimit;
   Try();
 }
 
@@ -66,7 +68,7 @@ void ServiceLink::After(unsigned seconds, void (ServiceLink::*step)()) {
 
 void ServiceLink::Try() {
   if (!Connect()) {
-    if (++tries_ < kTries) {
+    if (std::chrono::steady_clock::now() < give_up_) {
       After(kTryPause, &ServiceLink::Try);
       return;
     }

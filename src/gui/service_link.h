@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -32,7 +33,7 @@ class ServiceLink {
   ServiceLink(const ServiceLink&) = delete;
   ServiceLink& operator=(const ServiceLink&) = delete;
 
-  /// Tries 8 times, once a second.
+  /// Tries for 7 s, once a second at most.
   void Open();
   void Close();
   bool connected() const { return connected_; }
@@ -54,10 +55,10 @@ class ServiceLink {
   const std::string name_;
   const Greeting greeting_;
   const Events events_;
+  std::chrono::steady_clock::time_point give_up_;  // when no more tries to connect begin
   UniqueFd socket_;
   std::string received_;
   bool connected_ = false;
-  int tries_ = 0;
   unsigned watch_ = 0;  // source numbers of the main loop; 0: none
   unsigned timer_ = 0;
   void (ServiceLink::*next_step_)() = nullptr;  // when the timer is over
