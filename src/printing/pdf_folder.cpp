@@ -58,9 +58,12 @@ std::string QuoteButVariables(const std::string& text) {
 
 std::string ExpandOutputDir(std::string text, const Systemd::Session& user) {
   if (user.user.empty() || user.home.empty()) return "";
-  std::string desktop = GetXdgUserDir(user.home, "DESKTOP");
-  if (desktop.empty()) desktop = user.home + "/Desktop";
-  bool replaced = ReplaceAll(&text, "${DESKTOP}", desktop);
+  bool replaced = false;
+  if (text.find("${DESKTOP}") != text.npos) {  // else a home that hangs would matter too
+    std::string desktop = GetXdgUserDir(user.home, "DESKTOP");
+    if (desktop.empty()) desktop = user.home + "/Desktop";
+    replaced = ReplaceAll(&text, "${DESKTOP}", desktop);
+  }
   replaced |= ReplaceAll(&text, "${HOME}", user.home);
   replaced |= ReplaceAll(&text, "${USER}", user.user);
   if (replaced || text.find('$') == text.npos) return text;
