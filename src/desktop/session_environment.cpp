@@ -19,6 +19,7 @@
 
 #include "base/logger.h"
 #include "base/process.h"
+#include "base/quit_flag.h"
 #include "base/registry.h"
 #include "base/text.h"
 #include "base/within.h"
@@ -248,7 +249,8 @@ bool ActiveSessionMonitor::SearchEnvFromProcesses(const std::string& path,
     }
 
     const auto now = steady_clock::now();
-    if (now > deadline || (now > soon && HasLeft(s.uid))) break;
+    // Viewers' sessions, which end with the service, wait for this search.
+    if (now > deadline || g_QuitRequested || (now > soon && HasLeft(s.uid))) break;
     std::string display, xauthority;
     std::istringstream environment(environments.Of(pid));
     for (std::string entry; std::getline(environment, entry, '\0');) {
