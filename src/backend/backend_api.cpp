@@ -88,13 +88,10 @@ bool CBackendApi::LoginHasMoved() {
   CBackendApi api;
   const auto is_elsewhere = [&] { return api.region_known_ && api.address_ != login; };
   api.FindHost();
-  if (!is_elsewhere()) return false;
-  // Settings that somebody is still changing lead nowhere, or to another host a moment later: no
-  // reason to give up a login that works.
-  uint32_t http_status = 0;
-  Json answer;
-  api.SendApi(http_status, answer, {.path = "/echo/" + GetServerUUID()});
-  return http_status != 0 && is_elsewhere();
+  // Settings that somebody is still changing lead nowhere, to a server that is no back end, or to
+  // another host a moment later: no reason to give up a login that works.
+  std::string address;
+  return is_elsewhere() && api.GetPublicIp(address, kShortTimeout) && is_elsewhere();
 }
 
 void CBackendApi::FindHost() {

@@ -28,8 +28,7 @@ bool ParseUtc(const std::string& text, time_t& result) {
 }  // namespace
 
 int QMSZorBEStateBESendHBeat::SendHeartbeat() {
-  if (mach_.FollowSettings()) return NEW_LOGIN;
-  mach_.CountStep();
+  mach_.DoAtRest([&mach = mach_] { mach.FollowSettings(); });
   auto online = std::chrono::steady_clock::now() - env_.online_since_.load();
   int64_t uptime = std::max<int64_t>(1, online / std::chrono::seconds(1));
   uint64_t idle = Systemd::ActiveSessionMonitor::Instance().GetIdleTime();

@@ -110,9 +110,12 @@ TEST_F(BackendMachTest, MovesWithTheSettingsToABackEndThatAnswers) {
   ASSERT_TRUE(Present(1));
   Registry::Instance().WriteInt("CloudUserPort", 1);  // nobody is there
   ASSERT_TRUE(Present(3));
-  EXPECT_EQ(backend_.Count("PUT /user"), 1);
+  backend_.Answer("GET /echo", 503, "<html>");  // somebody is, but no back end that works
   Registry::Instance().WriteInt("CloudUserPort", backend_.port());
   Registry::Instance().WriteString("CloudUserServer", "127.0.0.1");
+  ASSERT_TRUE(backend_.WaitFor("GET /echo", 2));
+  EXPECT_EQ(backend_.Count("PUT /user"), 1);
+  backend_.AnswerAsUsual("GET /echo");
   EXPECT_TRUE(backend_.WaitFor("PUT /user", 2));
   EXPECT_EQ(backend_.Count("DELETE /servers"), 1);
 
