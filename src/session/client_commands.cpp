@@ -105,17 +105,15 @@ void CEnvironmentMgr::BeginControl() {
   env_->rights_known_ = true;
 }
 
-void CEnvironmentMgr::SettleUnconfirmedRequests() {
+void CEnvironmentMgr::SettleUnconfirmedSettings() {
   std::lock_guard lock(control_mutex_);
-  const auto requests = std::exchange(unconfirmed_requests_, {});
+  const auto settings = std::exchange(unconfirmed_settings_, {});
   if (env_->remote_control_) return;
-  for (const uint32_t kind : requests) HandleControlRequest({.wparam = kind, .lparam = 0});
+  for (const auto& [name, switch_off] : settings) switch_off();
 }
 
 void CEnvironmentMgr::HandleControlRequest(const CommandMsg& command) {
   const uint32_t value = command.lparam;
-  if (value != 0 && session()->permission().text().empty())
-    unconfirmed_requests_.insert(command.wparam);
   switch (command.wparam) {
     case CLIENT_REQ_BLANK_SCREEN:
       LogDebug(LOG_OBJ, "[{}] CLIENT_REQ_TYPE_BLANK_SCREEN = {}", kTag, value);
@@ -140,6 +138,8 @@ void CEnvironmentMgr::SwitchSetting(const char* setting, bool on, SessionEvent t
   registry.WriteBool(setting, on);
   ObjEvent event = {.type = type, .flag = on, .latest = true};
   SendSignal(signal, &event, true);
+  if (on && session()->permission().text().empty())
+    unconfirmed_settings_[setting] = [=, this] { SwitchSetting(setting, false, type, signal); };
 }
 
 void CEnvironmentMgr::PostToMedia(SessionEvent type, bool flag) {

@@ -471,7 +471,9 @@ TEST_F(SessionPartsTest, ALateAnswerHoldsUpNoViewerAndStillGivesHisRights) {
   TestViewer viewer;
   ASSERT_TRUE(Open(viewer, {.json = R"({"uuid":"v1"})"}));
   ScreenMgr::Instance()->SetRemoteControl(99, false);  // another one, who may only watch
-  Send(viewer, {.type = CMD_CLIENT_REQUEST, .wparam = CLIENT_REQ_LOCK_INPUT, .lparam = 1});
+  settings.WriteBool("BlankScreen", true);             // as the team wants it
+  for (const uint32_t request : {CLIENT_REQ_BLANK_SCREEN, CLIENT_REQ_LOCK_INPUT})
+    Send(viewer, {.type = CMD_CLIENT_REQUEST, .wparam = request, .lparam = 1});
   const auto env = controller_->GetFirstSession();
   ASSERT_TRUE(Eventually([&] { return env->rights_known_.load(); }));
   EXPECT_TRUE(env->remote_control_ && settings.ReadBool("LockKBMS"));
@@ -479,6 +481,7 @@ TEST_F(SessionPartsTest, ALateAnswerHoldsUpNoViewerAndStillGivesHisRights) {
   back_end_->Hang(false);
   EXPECT_TRUE(Eventually([&] { return env->file_transfer_allowed_ && env->rights_known_; }));
   EXPECT_FALSE(env->remote_control_ || settings.ReadBool("LockKBMS"));
+  EXPECT_TRUE(settings.ReadBool("BlankScreen"));
 }
 
 TEST_F(SessionPartsTest, AViewerWhoReadsNothingKeepsNoRight) {

@@ -6,7 +6,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <set>
 #include <string>
 
 #include "base/base_obj.h"
@@ -118,8 +117,8 @@ class CEnvironmentMgr : public CBaseObj {
   void HandleClientCommand(const CommandMsg& command);
   void HandleClientRequest(const CommandMsg& command);
   void HandleControlRequest(const CommandMsg& command);
-  /// Undoes them when the viewer turns out not to control the desktop.
-  void SettleUnconfirmedRequests();
+  /// Switches them off when the viewer turns out not to control the desktop.
+  void SettleUnconfirmedSettings();
   void SwitchSetting(const char* setting, bool on, SessionEvent type, const char* signal);
   void PostToMedia(SessionEvent type, bool flag = false);
   void SetFps(const CommandMsg& command);
@@ -181,8 +180,8 @@ class CEnvironmentMgr : public CBaseObj {
   std::mutex control_mutex_;
   std::map<uint32_t, CommandMsg>
       control_requests_;  // the last of each kind, until rights are known
-  // What the viewer has switched on before the back end gave him rights.
-  std::set<uint32_t> unconfirmed_requests_;
+  // Switch off what the viewer himself has switched on before the back end gave him rights.
+  std::map<std::string, std::function<void()>> unconfirmed_settings_;
 
   // Held while the screen manager is told: it keeps the newest word, and none of an ended session.
   std::mutex screen_mutex_;

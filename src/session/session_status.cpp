@@ -50,7 +50,7 @@ void CEnvironmentMgr::TellScreen() {
 
 void CEnvironmentMgr::ApplyPermission(const SessionPermission& permission) {
   SetRights(permission);  // all first: a viewer who reads nothing must not keep any by that
-  SettleUnconfirmedRequests();
+  SettleUnconfirmedSettings();
   if (input_ && !env_->remote_control_) input_->ReleaseAll();
   BeginControl();  // already here, since the USB program that follows takes seconds to start
   ShareFiles();
