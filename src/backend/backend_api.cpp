@@ -20,6 +20,7 @@ namespace {
 
 constexpr char kBasePath[] = "api/varnok/v3";
 constexpr int kRefused = 2;
+constexpr uint32_t kServerError = 500;  // the first HTTP status of its kind
 constexpr uint64_t kIdleSeconds = 300;
 constexpr uint32_t kShortTimeout = 10;
 // A back end that accepts and stays silent must not hold relay look-ups, nor a state of the
@@ -80,7 +81,7 @@ void CBackendApi::KeepHostForLogin() const {
   login_address_ = region_known_ ? address_ : Address();
 }
 
-bool CBackendApi::LoginHasMoved() {
+bool CBackendApi::LoginHasMoved(bool login_works) {
   std::unique_lock lock(login_mutex_);
   const Address login = login_address_;
   lock.unlock();
@@ -88,10 +89,14 @@ bool CBackendApi::LoginHasMoved() {
   CBackendApi api;
   const auto is_elsewhere = [&] { return api.region_known_ && api.address_ != login; };
   api.FindHost();
-  // Settings that somebody is still changing lead nowhere, to a server that is no back end, or to
-  // another host a moment later: no reason to give up a login that works.
-  std::string address;
-  return is_elsewhere() && api.GetPublicIp(address, kShortTimeout) && is_elsewhere();
+  if (!login_works || !is_elsewhere()) return is_elsewhere();
+  // Settings that somebody is still changing lead nowhere, or to another host a moment later: no
+  // reason to give up a login that works. Nor is a back end that fails.
+  uint32_t http_status = 0;
+  Json answer;
+  api.curl_.SetConnectTimeout(kShortTimeout);
+  api.SendApi(http_status, answer, {.path = "/echo/" + GetServerUUID()});
+  return http_status != 0 && http_status < kServerError && is_elsewhere();
 }
 
 void CBackendApi::FindHost() {

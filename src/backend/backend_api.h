@@ -24,8 +24,9 @@ class CBackendApi {
   /// From now on all requests with an access token go where this one, a login, went: an enrolment
   /// may meanwhile name another back end, which does not know the token.
   void KeepHostForLogin() const;
-  /// True when the settings name another back end than the login's by now, and it works.
-  static bool LoginHasMoved();
+  /// True when the settings name another back end than the login's by now. As long as the login's
+  /// answers (`login_works`), the other one must answer too.
+  static bool LoginHasMoved(bool login_works);
   /// For a request that renews the login, and so has to go there without an access token.
   void UseHostOfLogin() { of_login_ = true; }
 

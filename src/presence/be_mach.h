@@ -90,7 +90,7 @@ class QMSZorBEMach : public FiniteMach, public BackendMachine {
   static bool EnrolledAnew(const std::string& team_code);
   /// Has the device log in anew when the settings name another back end than its login's by now.
   /// An errand for DoAtRest: the other back end may be slow, and heartbeats must not wait for it.
-  void FollowSettings();
+  void FollowSettings(bool login_works);
   /// One login request, which also stores the tokens it brings. `renewed`: the refresh token of
   /// the login that it renews; empty for a new one. Returns the back end's result, 0 without one.
   int VerifyUser(const std::string& renewed = "");

@@ -28,7 +28,6 @@ bool ParseUtc(const std::string& text, time_t& result) {
 }  // namespace
 
 int QMSZorBEStateBESendHBeat::SendHeartbeat() {
-  mach_.DoAtRest([&mach = mach_] { mach.FollowSettings(); });
   auto online = std::chrono::steady_clock::now() - env_.online_since_.load();
   int64_t uptime = std::max<int64_t>(1, online / std::chrono::seconds(1));
   uint64_t idle = Systemd::ActiveSessionMonitor::Instance().GetIdleTime();
@@ -38,6 +37,8 @@ int QMSZorBEStateBESendHBeat::SendHeartbeat() {
   int curl = CBackendApi(env_.access_token_)
                  .SendHeartbeat(call.http_status, call.answer, mach_.DeviceId(),
                                 static_cast<uint64_t>(uptime), env_.sub_uuid_, idle, 0);
+  const bool reached = call.http_status != 0;
+  mach_.DoAtRest([&mach = mach_, reached] { mach.FollowSettings(reached); });
   int result = call.Result();
   if (call.Answered())
     LogInfo(LOG_QMF, "[{}] HBEAT uptime = {}, idle_time = {}, response: {}", kTag, uptime, idle,

@@ -107,12 +107,12 @@ int QMSZorBEMach::VerifyUser(const std::string& renewed) {
   return kBackendSuccess;
 }
 
-void QMSZorBEMach::FollowSettings() {
+void QMSZorBEMach::FollowSettings(bool login_works) {
   // A back end of another kind costs the device its settings, see WAIT_LOGIN's ResolveServer.
   const int id = Registry::Instance().ReadInt("CloudServerID");
   const bool same_kind = static_cast<uint32_t>(id) == env_.server_id_;
   if (!same_kind && !EnrolledAnew(env_.login_team_.value_or(""))) return;
-  if (!CBackendApi::LoginHasMoved()) return;
+  if (!CBackendApi::LoginHasMoved(login_works)) return;
   LogInfo(LOG_QMF, "[{}] The settings name another back end", kTag);
   env_.RequestNewLogin();
 }

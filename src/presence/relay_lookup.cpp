@@ -57,7 +57,7 @@ int QMSZorBEMach::GetRelayInfo(RelayInfo& info, const std::string& client_uuid) 
     if (call.Result() == kBackendLoginExpired && token == env_.access_token_.Get())
       ReportLoginExpired();
     // The next heartbeat, which would notice that the back end has moved, may be hours away.
-    if (call.http_status == 0 && !HasErrand()) DoAtRest([this] { FollowSettings(); });
+    if (call.http_status == 0 && !HasErrand()) DoAtRest([this] { FollowSettings(false); });
     return 0;
   }
 

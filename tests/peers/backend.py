@@ -37,8 +37,6 @@ class Backend:
         self.permission = None  # what sessions may do, as a hexadecimal text of bits
         self.relay_keys = {}  # viewer's key -> host's key
         self.answers = {
-            "GET /echo": lambda request: {
-                "result": 20200, "data": {"token": request.path.rpartition("/")[2]}},
             "GET /team": {"result": 20200,
                           "data": {"business_team": {"name": "T", "owner": "o", "id": 1}}},
             "PUT /user": {"result": 20200,
