@@ -81,11 +81,18 @@ TEST(FtcRecordReader, LongRecordsOfASessionShareTheirRoom) {
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
   EXPECT_LT(taken(), 78u << 20);
 
-  // All get through, though one never ends by itself.
-  channels[0].viewer->Close();
-  for (size_t i = 1; i < channels.size(); ++i) channels[i].Send(std::string(8, 'd'));
+  // The others get through, though those that have come so far never end.
+  std::vector<bool> stands_still;
+  for (Ends& channel : channels) {
+    stands_still.push_back(channel.stream->tlv_size(TLV_FILE) == 0);
+    if (!stands_still.back()) channel.Send(std::string(8, 'd'));
+  }
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
   for (size_t i = 0; i < channels.size(); ++i)
-    EXPECT_EQ(results[i].get(), i == 0 ? Result::Ended : Result::Record) << i;
+    if (!stands_still[i]) results[i].wait_until(deadline);
+  for (Ends& channel : channels) channel.viewer->Close();
+  for (size_t i = 0; i < channels.size(); ++i)
+    EXPECT_EQ(results[i].get(), stands_still[i] ? Result::Ended : Result::Record) << i;
 }
 
 TEST(CCloudFileStreamSendHandler, SendsRecordsWholeAndInOrder) {

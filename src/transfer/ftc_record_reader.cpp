@@ -7,18 +7,19 @@ namespace {
 constexpr uint32_t kLongestText = 1 << 20;
 constexpr size_t kPiece = 1 << 20;  // the first one of a record always has room
 constexpr std::chrono::milliseconds kConnectionCheck{250};
+constexpr int kLongestPause = 10;  // s, of a record for which other channels wait
 }  // namespace
 
 void FtcRecordReader::DropRecord() {
   json_size_ = data_size_ = 0;
   if (taken_ == 0) return;
   buffer_ = {};
-  room_->GiveBack(this, std::exchange(taken_, 0));
+  room_->GiveBack(std::exchange(taken_, 0));
 }
 
 bool FtcRecordReader::Receive(std::byte* to, size_t size) {
   while (size > 0) {
-    const ssize_t got = stream_->recv(to, size, -1);
+    const ssize_t got = stream_->recv(to, size, room_->IsAlone(this) ? kLongestPause : -1);
     if (got <= 0) return false;
     last_receive_ = Clock::now();
     to += got;

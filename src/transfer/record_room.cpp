@@ -13,9 +13,14 @@ bool RecordRoom::Take(const void* reader, size_t size, std::chrono::milliseconds
   return true;
 }
 
-void RecordRoom::GiveBack(const void* reader, size_t size) {
+void RecordRoom::GiveBack(size_t size) {
   std::lock_guard lock(mutex_);
   taken_ -= size;
-  if (alone_ == reader) alone_ = nullptr;
+  if (taken_ <= kMost) alone_ = nullptr;
   changed_.notify_all();
+}
+
+bool RecordRoom::IsAlone(const void* reader) {
+  std::lock_guard lock(mutex_);
+  return alone_ == reader;
 }

@@ -8,13 +8,14 @@
 /// The memory for long records that arrive on the file-transfer channels of one session, shared by
 /// their readers.
 ///
-/// Above the limit one record alone goes on. It will be whole one day, and makes room for others.
+/// Above the limit one record alone goes on, and makes room for others when it is whole.
 class RecordRoom {
  public:
   /// For `size` more bytes of a reader's record. False when there is no room within `limit`.
   bool Take(const void* reader, size_t size, std::chrono::milliseconds limit);
-  /// The reader's record has gone, for which it took `size` bytes in all.
-  void GiveBack(const void* reader, size_t size);
+  void GiveBack(size_t size);
+  /// Whether others wait until this reader's record is whole.
+  bool IsAlone(const void* reader);
 
  private:
   std::mutex mutex_;  // guards what follows
