@@ -77,9 +77,9 @@ TEST(FtcRecordReader, LongRecordsOfASessionShareTheirRoom) {
     for (const Ends& channel : channels) waiting += channel.stream->tlv_size(TLV_FILE);
     return channels.size() * kSize - waiting;
   };
-  EXPECT_TRUE(Eventually([&] { return taken() > 48 << 20; }));
+  EXPECT_TRUE(Eventually([&] { return taken() > 38 << 20; }));
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
-  EXPECT_LT(taken(), 78u << 20);
+  EXPECT_LT(taken(), 62u << 20);
 
   // The others get through, though those that have come so far never end.
   std::vector<bool> stands_still;

@@ -1,7 +1,7 @@
 #include "transfer/record_room.h"
 
 namespace {
-constexpr size_t kMost = 48 << 20;
+constexpr size_t kMost = 32 << 20;
 }
 
 bool RecordRoom::Take(const void* reader, size_t size, std::chrono::milliseconds limit) {
