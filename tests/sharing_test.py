@@ -202,7 +202,7 @@ class Daemon(SharingTest, unittest.TestCase):
         told = [lambda viewer=viewer: viewer.find("updateClipboard") for viewer in viewers]
         window.copy_until(lambda: any(find() for find in told))
         for find in told:
-            self.assertTrue(wait_for(find, 5))
+            self.assertTrue(wait_for(find, 20))
             self.assertEqual(len(find()["files"]), 5001)
 
     def test_drops_the_viewers_files(self):

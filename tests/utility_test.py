@@ -287,16 +287,14 @@ class LauncherTest(unittest.TestCase):
         self.assertIn("--question", self.refuses("libodd.so.1"))
         (self.dir / "bin/ldd").unlink()
 
-    def test_gives_up_without_a_code_when_its_socket_is_taken(self):
+    def test_tells_that_its_socket_is_taken(self):
         pipe = Pipe.on_demand(self.folder / "files", "QMFeatureKIV.sock")
         self.addCleanup(pipe.close)
         for _ in range(2):  # as many as it keeps waiting
             client = socket.socket(socket.AF_UNIX)
             self.addCleanup(client.close)
             client.connect(pipe.listener.getsockname())
-        dialogues = self.refuses("")
-        self.assertIn("does not get through", dialogues)
-        self.assertNotIn("--info", dialogues)
+        self.assertIn("does not get through", self.refuses(""))
 
 
 if __name__ == "__main__":

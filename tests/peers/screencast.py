@@ -28,7 +28,9 @@ program = subprocess.Popen([word], env=environment, start_new_session=True,
                            user=int(options["--uid"]), group=int(options["--gid"]), extra_groups=[],
                            stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL,
                            stderr=subprocess.DEVNULL)
-open("/run/QMPortal.pid", "w").write(str(program.pid))
+with open("/run/QMPortal.new", "w") as file:
+    file.write(str(program.pid))
+os.rename("/run/QMPortal.new", "/run/QMPortal.pid")
 """
 SYSTEMCTL = """#!/bin/sh
 [ "$1" = stop ] || exit 0
