@@ -447,6 +447,27 @@ class Desktop(ServiceTest):
         log_in("c2", OTHER_USER)
         self.expect_log(f"Set env DISPLAY = {second},")
 
+    def test_the_user_before_does_not_answer_for_the_next(self):
+        log_in("c1", USER)
+        self.start()
+        # While his first program reads no answers, the second one can't take its place.
+        first = hello(uid=USER)
+        first.settimeout(0.2)
+        with self.assertRaises(TimeoutError):
+            while True:
+                first.sendall(message(31, 5) * 100)
+        second = hello(uid=USER)
+        second.recv(8, socket.MSG_WAITALL)
+        log_in("c2", OTHER_USER)
+        self.expect_log(f"UID changed from {USER} to {OTHER_USER}")
+        second.sendall(message(31, 5))
+        second.settimeout(4)
+        self.assertRaises(TimeoutError, second.recv, 1)
+        log_in("c1", USER)
+        second.settimeout(10)
+        second.sendall(message(31, 5))
+        self.assertEqual(receive_message(second)[:2], (27, 5))
+
 
 class Agent(ServiceTest):
     def test_comes_back_after_it_was_killed(self):

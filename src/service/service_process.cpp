@@ -243,7 +243,7 @@ void ServiceProcess::OpenPipes() {
   auto on_message = [this](PIPE_TYPE pipe, int type, int cmd_id, const char* data, size_t size) {
     // Nobody may answer for a desktop that is not his.
     if (auto gui = pipe == PIPE_GUI ? g_PipeMgrs.Get(PIPE_GUI) : nullptr) {
-      if (gui->away()) gui->SetAway(!IsDesktopUser(gui->peer().uid));
+      gui->SetAway(!IsDesktopUser(gui->peer().uid));  // it may have come in during a change of user
       if (gui->away()) return;
     }
     dispatch_.pipeMsgCallback(pipe, type, cmd_id, data, size);
