@@ -117,6 +117,7 @@ class UtilityTest(unittest.TestCase):
         for key, value, stored, says in (
                 ("securitycode", "secret", "PW=", ""),
                 ("sec_opt", "2", "ReqPassword=24", no_service),
+                ("sec_opt", "1x", "ReqPassword=20", no_service),
                 ("req_perm", "1", "ReqPermission=2", ""),
                 ("sound", "1", "MuteServerAudio=1", ""),
                 ("log_level", "err", "LogLevel=4", ""),
@@ -135,7 +136,8 @@ class UtilityTest(unittest.TestCase):
 
         before = self.config()
         for key, value, says in (
-                ("sec_opt", "3", "Accepted values: 0, 1, 2"), ("req_perm", "4", "0, 1, 2, 3"),
+                ("sec_opt", "3", "Accepted values: 0, 1, 2"), ("sec_opt", "two", "0, 1, 2"),
+                ("sec_opt", "99999999999", "0, 1, 2"), ("req_perm", "4", "0, 1, 2, 3"),
                 ("sound", "x", "sound option"), ("log_level", "error", "warn, err"),
                 ("idle_session_timeout", "10000", "(0 - 9999)"),
                 ("idle_session_timeout", "30min", "(0 - 9999)"),
@@ -174,6 +176,7 @@ class UtilityTest(unittest.TestCase):
                 (f"{base}", "Empty query"), ("http://com.quillmere.streamer?a=b", "scheme"),
                 ("qz-streamer://evil?rmm_code=1", "host"), (f"{base}?x=1", "Failed setting x to 1"),
                 (f"{base}?sec_opt=7", "Invalid option for sec_opt: 7"),
+                (f"{base}?sec_opt=on", "Invalid option for sec_opt: on"),
                 (f"{base}?rmm_code", "rmm_handle_query(rmm_code, ) failed"),
                 (f"{base}?rmm_session_pwd_ttl=abc", "Invalid option")):
             with self.subTest(link=link):

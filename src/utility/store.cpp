@@ -2,17 +2,15 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <climits>
 #include <cstdlib>
 
 #include "base/registry.h"
 
 namespace {
 
-/// "0", "1", "2" to what is stored, 0 for another number. Text without a number counts as "0".
+/// "0", "1", "2" to what is stored, 0 for all else: a slip must not switch the password off.
 int SecOptToReqPassword(const std::string& text) {
-  const long option = LeadingNumber(text).value_or(0);
-  if (option < INT_MIN || option > INT_MAX) return kSecurityOptions[0].stored;
+  const long option = LeadingNumber(text).value_or(-1);
   return option < 0 || option >= std::ssize(kSecurityOptions) ? 0 : kSecurityOptions[option].stored;
 }
 
