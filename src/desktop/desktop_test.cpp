@@ -9,7 +9,7 @@
 #include <filesystem>
 #include <fstream>
 #include <thread>
-#include <tuple>
+#include <vector>
 
 #include "base/process.h"
 #include "desktop/screen_lock.h"
@@ -119,33 +119,51 @@ TEST(ConnectX, GivesUpASilentServer) {
   std::filesystem::remove(key);
 }
 
+/// What that user listens on, by the display's path or by the abstract address of the same name.
+UniqueFd ListenAs(uid_t user, const std::string& path, bool abstract) {
+  sockaddr_un address = {.sun_family = AF_UNIX};
+  path.copy(address.sun_path + abstract, path.size());
+  const auto size = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + path.size());
+  UniqueFd server(socket(AF_UNIX, SOCK_STREAM, 0));
+  EXPECT_EQ(bind(server.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+  if (!abstract) chmod(path.c_str(), 0777);
+  EXPECT_EQ(seteuid(user), 0);
+  EXPECT_EQ(listen(server.get(), 1), 0);
+  EXPECT_EQ(seteuid(0), 0);
+  return server;
+}
+
 TEST(ConnectX, BelievesAnotherAccountsDisplayOnlyByItsPathAndWithoutRoot) {
-  constexpr uid_t kOwner = 1234, kUser = 1235;
+  constexpr uid_t kNobody = 0, kOwner = 1234, kUser = 1235, kThief = 1236;
   const std::string number = std::to_string(7000 + getpid() % 1000);
   const std::string path = "/tmp/.X11-unix/X" + number;
   std::filesystem::create_directories("/tmp/.X11-unix");
-  for (const auto& [abstract, uid, believed] :
-       {std::tuple(false, kUser, true), std::tuple(true, kUser, false),
-        std::tuple(false, 0u, false)}) {
-    sockaddr_un address = {.sun_family = AF_UNIX};
-    path.copy(address.sun_path + abstract, path.size());
-    const auto size = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + path.size());
-    const UniqueFd server(socket(AF_UNIX, SOCK_STREAM, 0));
-    ASSERT_EQ(bind(server.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
-    chmod(address.sun_path, 0777);
-    ASSERT_EQ(seteuid(kOwner), 0);
-    ASSERT_EQ(listen(server.get(), 1), 0);
-    ASSERT_EQ(seteuid(0), 0);
+  const struct {
+    uid_t abstract, path, client;
+    bool believed;
+  } cases[] = {{kNobody, kOwner, kUser, true},
+               {kOwner, kNobody, kUser, false},
+               {kNobody, kOwner, 0, false},
+               {kOwner, kOwner, kUser, true},
+               {kOwner, kThief, kUser, false}};
+  for (const auto& c : cases) {
+    std::vector<UniqueFd> servers;
+    if (c.abstract != kNobody) servers.push_back(ListenAs(c.abstract, path, true));
+    if (c.path != kNobody) servers.push_back(ListenAs(c.path, path, false));
     const pid_t client = fork();
     if (client == 0) {
-      if (setuid(uid) != 0) _exit(1);
+      if (setuid(c.client) != 0) _exit(1);
       SetDisplayLimits({.server = kUser});
       ConnectX((":" + number).c_str());
       _exit(0);
     }
-    char greeting;
-    const UniqueFd connection(accept(server.get(), nullptr, nullptr));
-    EXPECT_EQ(read(connection.get(), &greeting, 1) == 1, believed) << abstract << uid;
+    bool believed = false;
+    for (const UniqueFd& server : servers) {
+      char greeting;
+      const UniqueFd connection(accept(server.get(), nullptr, nullptr));
+      believed |= read(connection.get(), &greeting, 1) == 1;
+    }
+    EXPECT_EQ(believed, c.believed) << c.abstract << " " << c.path << " " << c.client;
     kill(client, SIGKILL);
     waitpid(client, nullptr, 0);
     std::filesystem::remove(path);

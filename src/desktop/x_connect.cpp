@@ -48,18 +48,28 @@ bool IsRunBy(uid_t user, const UniqueFd& server) {
          (peer.uid == 0 || peer.uid == user);
 }
 
+bool HaveOneUser(const UniqueFd& one, const UniqueFd& other) {
+  ucred peer{};
+  socklen_t size = sizeof(peer);
+  return getsockopt(one.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 &&
+         IsRunBy(peer.uid, other);
+}
+
 /// Servers listen on an abstract address, which no cleaning of /tmp takes away, on a path of the
 /// same name, or on both. Any program can take the one that is free. Who isn't root believes the
 /// path nevertheless, as every program of the desktop does: another account may run the server.
 UniqueFd ConnectLocal(int display, std::optional<uid_t> owner) {
   const std::string path = "/tmp/.X11-unix/X" + std::to_string(display);
+  UniqueFd abstract;  // of another account: the desktop's programs go there, and not to the path
   for (const size_t begin : {1, 0}) {
     sockaddr_un address = {.sun_family = AF_UNIX};
     path.copy(address.sun_path + begin, path.size());
     const socklen_t size = offsetof(sockaddr_un, sun_path) + 1 + path.size();
     UniqueFd socket = Connect(reinterpret_cast<const sockaddr*>(&address), size);
-    const bool believed = !owner || (begin == 0 && geteuid() != 0);
+    const bool believed =
+        !owner || (begin == 0 && geteuid() != 0 && (!abstract || HaveOneUser(abstract, socket)));
     if (socket && (believed || IsRunBy(*owner, socket))) return socket;
+    abstract = std::move(socket);
   }
   return UniqueFd();
 }
