@@ -296,10 +296,24 @@ class LocalSockets(ServiceTest):
             window.sendall(message(31, 0) + message(31, 1))
             while not (folder := receive_message(window)[2]):
                 pass  # the answer to a check, which finds no back end
-        self.assertEqual([str(path) for path in own.iterdir()], [folder.decode()])
-        self.assertEqual(os.stat(folder).st_uid, USER)
+        folder = pathlib.Path(folder.decode())
+        self.assertEqual(list(own.iterdir()), [folder])
+        self.assertEqual(folder.stat().st_uid, USER)
         self.stop(service)
         self.assertEqual(os.listdir(own), [])
+
+        # What he has moved into its place, and could not delete himself, stays.
+        service = self.start()
+        window = hello(uid=USER)
+        window.recv(8, socket.MSG_WAITALL)
+        window.sendall(message(31, 1))
+        folder = pathlib.Path(receive_message(window)[2].decode())
+        (own / "of root").mkdir()
+        (own / "of root/file").touch()
+        folder.rename(own / "moved")
+        (own / "of root").rename(folder)
+        self.stop(service)
+        self.assertTrue((folder / "file").exists())
 
     def test_many_clients_leave_nothing_behind(self):
         service = self.start()

@@ -11,6 +11,7 @@
 #include "base/logger.h"
 #include "base/packages.h"
 #include "base/paths.h"
+#include "base/user_rights.h"
 #include "desktop/active_session_monitor.h"
 #include "pipe/pipe_table.h"
 
@@ -113,20 +114,23 @@ void UpdateDialogue::SendGuiUpdateInfo(int cmd_id) {
 }
 
 std::string UpdateDialogue::MakeWorkDir() {
-  std::string path = parts_.updates->CreateWorkDir(
-      Systemd::ActiveSessionMonitor::Instance().GetActiveSession().uid);
-  ReplaceUserDir(path);
+  const uid_t user = Systemd::ActiveSessionMonitor::Instance().GetActiveSession().uid;
+  std::string path = parts_.updates->CreateWorkDir(user);
+  ReplaceUserDir({path, user});
   return path;
 }
 
 /// The user has one at a time, so that nothing is left of the others.
-void UpdateDialogue::ReplaceUserDir(std::string path) {
+void UpdateDialogue::ReplaceUserDir(UserDir dir) {
   {
     std::lock_guard lock(mutex_);
-    path.swap(user_dir_);
+    std::swap(dir, user_dir_);
   }
+  const auto user = dir.path.empty() ? std::nullopt : UserAccount::Find(dir.user);
+  if (!user) return;
+  // The user can move anything into the directory's place.
   std::error_code ignored;
-  if (!path.empty()) std::filesystem::remove_all(path, ignored);
+  if (const UserRights rights(*user); rights) std::filesystem::remove_all(dir.path, ignored);
 }
 
 std::string UpdateDialogue::ReleaseNotes() {
@@ -166,5 +170,5 @@ void UpdateDialogue::CleanUp() {
     std::lock_guard lock(mutex_);
     check_answer_ = nullptr;
   }
-  ReplaceUserDir("");
+  ReplaceUserDir({});
 }

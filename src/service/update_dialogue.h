@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include <mutex>
 #include <string>
 
@@ -14,16 +16,21 @@
 class UpdateDialogue {
  public:
   explicit UpdateDialogue(const Parts& parts) : parts_(parts) {}
-  ~UpdateDialogue() { ReplaceUserDir(""); }
+  ~UpdateDialogue() { ReplaceUserDir({}); }
 
   /// `cmd_id`: the program's session id (high 16 bits) and the UpdateStep (low).
   void Answer(int cmd_id, const std::string& text);
 
  private:
+  struct UserDir {
+    std::string path;  // empty: none
+    uid_t user = 0;
+  };
+
   void Check(int cmd_id);
   void SendGuiUpdateInfo(int cmd_id);
   std::string MakeWorkDir();
-  void ReplaceUserDir(std::string path);
+  void ReplaceUserDir(UserDir dir);
   std::string ReleaseNotes();
   void Install(const std::string& package);
   void CleanUp();
@@ -32,5 +39,5 @@ class UpdateDialogue {
   const Parts& parts_;
   std::mutex mutex_;  // guards all below
   Json check_answer_;
-  std::string user_dir_;  // where the desktop program puts its download
+  UserDir user_dir_;  // where the desktop program puts its download
 };
