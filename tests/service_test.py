@@ -20,7 +20,8 @@ import tempfile
 import time
 import unittest
 
-from machine import SYSTEM_BUS, Processes, enter_namespaces, log_in, start_bus, wait_for
+from machine import (
+    SYSTEM_BUS, Processes, enter_namespaces, hanging_disk, log_in, start_bus, wait_for)
 
 PROGRAM_DIR = pathlib.Path(sys.argv[1]).resolve()
 USER, OTHER_USER = 5, 7  # games and lp: accounts that every system has
@@ -434,6 +435,18 @@ class Desktop(ServiceTest):
         self.expect_log(f"Set env DISPLAY = {display},")
         false.settimeout(5)
         self.assertEqual(false.accept()[0].recv(1), b"", "he hears nothing")
+
+    def test_finds_the_display_when_the_disk_with_its_key_answers_again(self):
+        display = self.start_desktop("c1", USER)
+        disk, key = pathlib.Path("/run/disk"), pathlib.Path(f"/run/key{display}")
+        disk.mkdir()
+        shutil.move(key, disk / "key")
+        key.symlink_to(disk / "key")
+        self.start()
+        with hanging_disk(disk):
+            log_in("c1", USER)
+            time.sleep(33)  # a display is searched for during 30 s
+        self.expect_log(f"Set env DISPLAY = {display},")
 
     def test_follows_the_active_user(self):
         self.start()

@@ -9,8 +9,9 @@ namespace {
 constexpr size_t kMostOfOneUser = 8;
 
 struct GivenUpCalls {
-  std::mutex mutex;  // guards of_user
+  std::mutex mutex;  // guards what follows
   std::map<uid_t, std::multiset<std::string>> of_user;
+  unsigned ended = 0;
 };
 GivenUpCalls& Calls() {
   static auto* calls = new GivenUpCalls;  // some never end
@@ -30,6 +31,7 @@ GivenUpCall::~GivenUpCall() {
   auto& calls = of_user[user_];
   calls.erase(calls.find(what_));
   if (calls.empty()) of_user.erase(user_);
+  ++Calls().ended;
 }
 
 bool GivenUpCall::Hangs(uid_t user, const std::string& what) {
@@ -37,4 +39,9 @@ bool GivenUpCall::Hangs(uid_t user, const std::string& what) {
   const auto calls = Calls().of_user.find(user);
   return calls != Calls().of_user.end() &&
          (calls->second.size() >= kMostOfOneUser || calls->second.contains(what));
+}
+
+unsigned GivenUpCall::CountEnded() {
+  std::lock_guard lock(Calls().mutex);
+  return Calls().ended;
 }

@@ -19,6 +19,8 @@ class GivenUpCall {
 
   /// Whether such a call still hangs, or very many others of that user do.
   static bool Hangs(uid_t user, const std::string& what);
+  /// How many such calls have come to their end so far.
+  static unsigned CountEnded();
 
  private:
   const uid_t user_;

@@ -3,11 +3,13 @@
 #include <unistd.h>
 
 #include <boost/asio/post.hpp>
+#include <utility>
 
 #include "base/base_thread.h"
 #include "base/boost_asio.h"
 #include "base/process.h"
 #include "base/registry.h"
+#include "base/within.h"
 
 namespace Systemd {
 namespace {
@@ -101,6 +103,9 @@ void ActiveSessionMonitor::Run() {
 }
 
 void ActiveSessionMonitor::FollowActiveUser() {
+  // The search begins anew when a disk answers again: the display's key may lie there.
+  if (const unsigned ended = GivenUpCall::CountEnded(); std::exchange(ended_calls_, ended) != ended)
+    uid_changed_at_ = std::chrono::steady_clock::now();
   if (std::chrono::steady_clock::now() - uid_changed_at_ < kReconnectWindow && !xcb_.Connected()) {
     std::lock_guard lock(mutex_);
     SetupSessionEnv();

@@ -92,6 +92,7 @@ class ActiveSessionMonitor : public boost::signals2::signal<void(unsigned int, u
   /// there, and only the first time tells something new. With mutex_.
   spdlog::level::level_enum search_level_ = spdlog::level::info;
   std::chrono::steady_clock::time_point uid_changed_at_;  // monitor thread only
+  unsigned ended_calls_ = 0;  // of GivenUpCall, when last asked; monitor thread only
 
   std::mutex idle_mutex_;  // one idle check at a time; guards idle_reported_
   bool idle_reported_ = false;

@@ -87,7 +87,7 @@ std::string PathIfExists(const std::string& path) {
 
 /// The same on a disk of that user's, which may hang.
 std::string UsersPathIfExists(uid_t user, const std::string& path) {
-  return Within(kReadLimit, user, path, [path] { return PathIfExists(path); });
+  return Within(3 * kReadLimit, user, path, [path] { return PathIfExists(path); });
 }
 
 /// The real user id of a process; nothing when it has ended.
@@ -309,7 +309,7 @@ void ActiveSessionMonitor::AllowLocalRootConnectXServer(const std::string& displ
     return;
   }
   // The user's server may hang, and the next user wait meanwhile.
-  std::string command = "timeout -k 1 3 runuser -u " + ShellQuote(session_.user) +
+  std::string command = "timeout -k 1 6 runuser -u " + ShellQuote(session_.user) +
                         " -- /usr/bin/env DISPLAY=" + ShellQuote(display) +
                         " XAUTHORITY=" + ShellQuote(xauthority) +
                         " xhost +si:localuser:root > /dev/null 2>&1";

@@ -220,7 +220,7 @@ xcb_connection_t* ConnectX(const char* display, int* screen) {
     return FindKey(target, server, computers, std::to_string(number));
   };
   // The disk with the file may hang.
-  std::string type(kCookie), key = Within(kLimit, user, target.key_file, std::move(find_key));
+  std::string type(kCookie), key = Within(2 * kLimit, user, target.key_file, std::move(find_key));
   xcb_auth_info_t authority = {static_cast<int>(type.size()), type.data(),
                                static_cast<int>(key.size()), key.data()};
   const XTimeLimit limit(socket.get());
