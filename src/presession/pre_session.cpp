@@ -7,11 +7,12 @@
 #include "base/logger.h"
 #include "session/desktop_programs.h"
 #include "session/farewell.h"
+#include "sessiontable/session_mgr.h"
 
 namespace {
 
 constexpr char kTag[] = "PreSession";
-constexpr size_t kMostChannels = 16;  // of a session
+constexpr int kMostChannels = 16;  // of a session; each may hold a record of 21 MiB
 constexpr auto kTranscriptLimit = std::chrono::seconds(15);
 
 template <typename Channels>
@@ -82,14 +83,17 @@ std::unique_ptr<PreSession::Channel> PreSession::CreateFTC(const Stream& stream,
     return of_remote_session ? links_.remote_request(session_id, channel, json, data)
                              : ForwardFTCRequest(session_id, channel, json, data);
   };
+  auto may_send_files = [=] {
+    if (!of_remote_session) return true;
+    const auto session = SessionMgr::Instance().FindSessionById(session_id);
+    return session && (session->had_file_right() || session->MayLendDevices());
+  };
   std::lock_guard one_by_one(ftc_mutex_);
-  auto others = Running<PreSessionFTC>();
-  std::erase_if(others, [=](const auto& ftc) { return ftc->id() != session_id; });
-  if (others.size() < kMostChannels) {
-    auto room = others.empty() ? std::make_shared<RecordRoom>() : others.front()->room();
+  const auto all = Running<PreSessionFTC>();
+  if (std::count_if(all.begin(), all.end(),
+                    [=](const auto& ftc) { return ftc->id() == session_id; }) < kMostChannels)
     return Add(
-        std::make_shared<PreSessionFTC>(stream, session_id, std::move(handle), std::move(room)));
-  }
+        std::make_shared<PreSessionFTC>(stream, session_id, std::move(handle), may_send_files));
   LogError(LOG_QMF, "[{}] Session {} has too many file-transfer channels", kTag, session_id);
   return nullptr;
 }

@@ -3,29 +3,34 @@
 #include "base/logger.h"
 
 namespace {
-constexpr size_t kMostUnread = 4 << 20;  // a session has many such channels
+constexpr size_t kLittleRoom = 2 << 20;  // for what waits unread
 
 std::atomic<int> g_last_serial = 0;
 }  // namespace
 
 PreSessionFTC::PreSessionFTC(const Stream& connection, int64_t session_id,
-                             HandleRequest handle_request, std::shared_ptr<RecordRoom> room)
+                             HandleRequest handle_request, std::function<bool()> may_send_files)
     : PreSessionChannel("FTC", connection),
       session_id_(session_id),
       serial_(++g_last_serial),
       handle_request_(std::move(handle_request)),
+      may_send_files_(std::move(may_send_files)),
       files_(MakeStream(TLV_FILE)),
-      reader_(files_, std::move(room)),
+      reader_(files_, may_send_files_),
       sender_(files_) {
   StartCommands();
 }
 
 void PreSessionFTC::Run() {
   LogInfo(LOG_QMF, "[{}] [{}][{}] Start", tag_, session_id_, serial_);
-  commands_->Admit(kMostUnread);
+  const auto fit_room = [this] {
+    commands_->Admit(may_send_files_() ? TlvLink::kUsualRoom : kLittleRoom);
+  };
+  fit_room();
   auto result = FtcRecordReader::Result::Record;
   while (!stopped() && sender_.WaitForRoom() &&
          (result = reader_.Read()) == FtcRecordReader::Result::Record) {
+    fit_room();
     if (reader_.json().empty() || handle_request_(serial_, reader_.json(), reader_.data()))
       continue;
     LogError(LOG_QMF, "[{}] [{}][{}] Failed handle request", tag_, session_id_, serial_);

@@ -16,14 +16,14 @@ class PreSessionFTC : public PreSessionChannel {
   using HandleRequest =
       std::function<bool(int serial, std::string_view json, std::span<const std::byte> data)>;
 
-  /// `room`: of all such channels of the session.
+  /// `may_send_files`: whether the viewer has any use for long records, of files or of USB devices.
+  /// One who only watches gets little memory.
   PreSessionFTC(const Stream& connection, int64_t session_id, HandleRequest handle_request,
-                std::shared_ptr<RecordRoom> room);
+                std::function<bool()> may_send_files);
 
   void Run() override;
   int64_t id() const override { return session_id_; }
   int serial() const { return serial_; }
-  const std::shared_ptr<RecordRoom>& room() const { return reader_.room(); }
   FtcRecordReader::Clock::time_point last_receive() const { return reader_.last_receive(); }
   bool Send(FtcText json, FileBlock data) { return sender_.Push(std::move(json), std::move(data)); }
 
@@ -31,6 +31,7 @@ class PreSessionFTC : public PreSessionChannel {
   const int64_t session_id_;
   const int serial_;
   const HandleRequest handle_request_;
+  const std::function<bool()> may_send_files_;
   const Stream files_;
   FtcRecordReader reader_;
   CCloudFileStreamSendHandler sender_;

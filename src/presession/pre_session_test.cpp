@@ -18,10 +18,11 @@
 namespace {
 
 struct Backend : SessionLinks {
-  SessionReportAnswer SendReport(const SessionReport&) override {
-    return {.http_status = 200, .document = answer};
+  SessionReportAnswer SendReport(const SessionReport& report) override {
+    return {.http_status = 200, .document = report.progress == PROGRESS_UPDATE ? update : answer};
   }
-  Json answer;
+  bool CanRedirectDevices(uint32_t) override { return true; }
+  Json answer, update;
 };
 
 /// The host's end of a link. Keeps the commands, which a viewer reads even after the link closed.
@@ -93,7 +94,8 @@ class Viewer {
     PutLe(record, text.size(), 4);
     PutLe(record, data.size(), 4);
     record += text + data;
-    link->SendTlvData(TLV_FILE, record.data(), record.size());
+    for (size_t at = 0; at < record.size(); at += kTlvMaxPayload)
+      link->SendTlvData(TLV_FILE, &record[at], std::min(record.size() - at, kTlvMaxPayload));
   }
   std::string Bytes(size_t size) {
     std::string bytes(size, '\0');
@@ -296,6 +298,39 @@ TEST_F(PreSessionTest, FileSessionKeepsToItsDirectionsFromTheStart) {
                     {"fileName", "b"},
                     {"fullPath", dir.path() + "/b"}});
   EXPECT_EQ(files.Record()["error"], "Not allow to upload file");
+}
+
+TEST_F(PreSessionTest, TakesLongRecordsOfThoseWhoHaveAUseForThem) {
+  const auto permit = [](const char* rights) {
+    return Json{{"result", 20200},
+                {"data", {{"session", {{"id", 5}, {"interval", 1}}}}},
+                {"commands", {{"aggregate_permission", rights}}}};
+  };
+  const struct {
+    const char *first, *then;
+    bool taken;
+  } cases[] = {{"80", "80", false},
+               {"81", "80", true},       // his upload may still run
+               {"1080", "1080", true}};  // of USB devices
+  for (const auto& c : cases) {
+    backend_->answer = permit(c.first);
+    backend_->update = permit(c.then);
+    const auto session =
+        SessionMgr::Instance().CreateSession(6, SESSION_REMOTE, 0, "", true, false);
+    session->SetStarted(true);
+    EXPECT_TRUE(Eventually([&] { return session->permission().text() == c.then; }));
+    Viewer viewer;
+    viewer.Serve(channels_->CreateFTC(viewer.stream, 5, true), 0);
+    for (const auto& [id, size] :
+         {std::pair("short", 1 << 20), {"long", (1 << 20) + 1}, {"last", 0}})
+      viewer.SendRecord(
+          {{"request", "uploadBlock"}, {"fileID", id}, {"fileName", "b"}, {"fullPath", "/b"}},
+          std::string(size, 'd'));
+    // Each request that was taken is answered with an error here.
+    EXPECT_EQ(viewer.Record()["fileID"], "short") << c.first;
+    EXPECT_EQ(viewer.Record()["fileID"], c.taken ? "long" : "last") << c.first;
+    SessionMgr::Instance().DeleteSession(session->handle());
+  }
 }
 
 TEST_F(PreSessionTest, ClosesChannelsOfAKind) {

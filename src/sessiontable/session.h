@@ -139,6 +139,8 @@ class Session : public std::enable_shared_from_this<Session> {
     std::forward<Change>(change)(transcript_);
   }
   SessionPermission permission() const;
+  /// Now or earlier: a transfer that has begun goes on when the right is withdrawn.
+  bool had_file_right() const { return had_file_right_; }
   int redirection_mode() const { return redirection_mode_; }
   /// Whether the viewer may lend this host its USB devices, such as a keyboard.
   bool MayLendDevices() const;
@@ -196,6 +198,7 @@ class Session : public std::enable_shared_from_this<Session> {
   std::atomic<int64_t> id_;
   std::atomic<bool> admitted_;
   std::atomic<bool> started_;
+  std::atomic<bool> had_file_right_ = false;
   std::atomic<int> redirection_mode_ = 0;
 
   std::mutex report_mutex_;  // one start, update or end report at a time; guards announced_

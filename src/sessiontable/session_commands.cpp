@@ -96,6 +96,7 @@ bool Session::ApplyPermission(const Json& answer) {
     std::lock_guard lock(mutex_);
     permission_ = permission;
   }
+  if (permission.Test(PERMIT_FILE_TRANSFER)) had_file_right_ = true;
   if (IsRemoteSession()) ApplyToRemoteSession(permission);
   if (KindOf(category_) == SessionKind::File) ApplyToFileSession();
   return permission.Any();

@@ -1,9 +1,6 @@
 #include <gtest/gtest.h>
 
-#include <chrono>
-#include <future>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "base/byte_reader.h"
@@ -59,40 +56,6 @@ TEST(FtcRecordReader, ReadsRecordsAcrossFrames) {
   ends.Send("abc");
   ends.viewer->Close();
   EXPECT_EQ(reader.Read(), Result::Ended);
-}
-
-TEST(FtcRecordReader, LongRecordsOfASessionShareTheirRoom) {
-  constexpr size_t kSize = 19 << 20;
-  const std::string start = Record("", std::string(kSize, 'd')).substr(0, kSize);
-  const auto room = std::make_shared<RecordRoom>();
-  std::vector<Ends> channels(8);
-  std::vector<std::future<Result>> results;
-  for (Ends& channel : channels) {
-    channel.Send(start);
-    results.push_back(std::async(std::launch::async,
-                                 [&] { return FtcRecordReader(channel.stream, room).Read(); }));
-  }
-  const auto taken = [&] {
-    size_t waiting = 0;
-    for (const Ends& channel : channels) waiting += channel.stream->tlv_size(TLV_FILE);
-    return channels.size() * kSize - waiting;
-  };
-  EXPECT_TRUE(Eventually([&] { return taken() > 38 << 20; }));
-  std::this_thread::sleep_for(std::chrono::milliseconds(300));
-  EXPECT_LT(taken(), 62u << 20);
-
-  // The others get through, though those that have come so far never end.
-  std::vector<bool> stands_still;
-  for (Ends& channel : channels) {
-    stands_still.push_back(channel.stream->tlv_size(TLV_FILE) == 0);
-    if (!stands_still.back()) channel.Send(std::string(8, 'd'));
-  }
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
-  for (size_t i = 0; i < channels.size(); ++i)
-    if (!stands_still[i]) results[i].wait_until(deadline);
-  for (Ends& channel : channels) channel.viewer->Close();
-  for (size_t i = 0; i < channels.size(); ++i)
-    EXPECT_EQ(results[i].get(), stands_still[i] ? Result::Ended : Result::Record) << i;
 }
 
 TEST(CCloudFileStreamSendHandler, SendsRecordsWholeAndInOrder) {

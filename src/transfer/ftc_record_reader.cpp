@@ -4,22 +4,12 @@
 #include "base/logger.h"
 
 namespace {
-constexpr uint32_t kLongestText = 1 << 20;
-constexpr size_t kPiece = 1 << 20;  // the first one of a record always has room
-constexpr std::chrono::milliseconds kConnectionCheck{250};
-constexpr int kLongestPause = 10;  // s, of a record for which other channels wait
-}  // namespace
-
-void FtcRecordReader::DropRecord() {
-  json_size_ = data_size_ = 0;
-  if (taken_ == 0) return;
-  buffer_ = {};
-  room_->GiveBack(std::exchange(taken_, 0));
+constexpr uint32_t kShort = 1 << 20;  // a text is no longer, and anybody may send so much data
 }
 
 bool FtcRecordReader::Receive(std::byte* to, size_t size) {
   while (size > 0) {
-    const ssize_t got = stream_->recv(to, size, room_->IsAlone(this) ? kLongestPause : -1);
+    const ssize_t got = stream_->recv(to, size, -1);
     if (got <= 0) return false;
     last_receive_ = Clock::now();
     to += got;
@@ -28,35 +18,24 @@ bool FtcRecordReader::Receive(std::byte* to, size_t size) {
   return true;
 }
 
-/// False when the stream was closed meanwhile.
-bool FtcRecordReader::TakeRoom(size_t size) {
-  while (!room_->Take(this, size, kConnectionCheck))
-    if (!stream_->connected()) return false;
-  taken_ += size;
-  return true;
-}
-
 FtcRecordReader::Result FtcRecordReader::Read() {
   std::byte header[8];
-  DropRecord();
+  json_size_ = data_size_ = 0;
   if (!Receive(header, sizeof header)) return Result::Ended;
   ByteReader lengths(header, sizeof header);
   const uint32_t json = lengths.U32Le();
   const uint32_t data = lengths.U32Le();
   if (json >= kLimit || data >= kLimit) return Result::TooLong;
-  const bool is_kept = json <= kLongestText;
-  const size_t room = is_kept ? json + data : kPiece;
-  if (buffer_.size() < room) {
+  const bool is_kept = json <= kShort && (data <= kShort || !may_send_files_ || may_send_files_());
+  const size_t size = json + data, piece = is_kept ? size : kShort;
+  if (buffer_.size() < piece) {
     buffer_.clear();  // nothing to copy
-    buffer_.resize(room, boost::container::default_init);
+    buffer_.resize(piece, boost::container::default_init);
   }
-  for (size_t at = 0; at < json + data; at += kPiece) {
-    const size_t piece = std::min<size_t>(kPiece, json + data - at);
-    if (is_kept && at > 0 && !TakeRoom(piece)) return Result::Ended;
-    if (!Receive(&buffer_[is_kept ? at : 0], piece)) return Result::Ended;
-  }
+  for (size_t at = 0; at < size; at += piece)
+    if (!Receive(buffer_.data(), std::min(piece, size - at))) return Result::Ended;
   if (!is_kept) {
-    LogError(LOG_QMF, "[FTC] A request of {} bytes is passed over", json);
+    LogError(LOG_QMF, "[FTC] A request of {} bytes is passed over", size);
     return Result::Record;
   }
   json_size_ = json;

@@ -3,12 +3,12 @@
 #include <atomic>
 #include <chrono>
 #include <cstddef>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string_view>
 
 #include "transfer/ftc_message.h"
-#include "transfer/record_room.h"
 #include "transport/socket_stream_virtual.h"
 
 /// Reads the records of a file-transfer stream, which follow one another directly:
@@ -23,11 +23,11 @@ class FtcRecordReader {
   using Clock = std::chrono::steady_clock;
   static constexpr uint32_t kLimit = 20 << 20;
 
-  /// `room`: of all readers of the session.
+  /// Data above 1 MiB is kept only while `may_send_files` says so; else its record is read as an
+  /// empty one too.
   explicit FtcRecordReader(std::shared_ptr<socket_stream_virtual> stream,
-                           std::shared_ptr<RecordRoom> room = std::make_shared<RecordRoom>())
-      : stream_(std::move(stream)), room_(std::move(room)) {}
-  ~FtcRecordReader() { DropRecord(); }
+                           std::function<bool()> may_send_files = nullptr)
+      : stream_(std::move(stream)), may_send_files_(std::move(may_send_files)) {}
 
   enum class Result { Record, Ended, TooLong };
   /// Waits for the next record, which stays until the next call.
@@ -36,17 +36,13 @@ class FtcRecordReader {
   Clock::time_point last_receive() const { return last_receive_; }
   std::string_view json() const;
   std::span<const std::byte> data() const { return {buffer_.data() + json_size_, data_size_}; }
-  const std::shared_ptr<RecordRoom>& room() const { return room_; }
 
  private:
-  void DropRecord();
   bool Receive(std::byte* to, size_t size);
-  bool TakeRoom(size_t size);
 
   const std::shared_ptr<socket_stream_virtual> stream_;
-  const std::shared_ptr<RecordRoom> room_;
-  size_t taken_ = 0;  // of the room
-  FileBlock buffer_;
+  const std::function<bool()> may_send_files_;
+  FileBlock buffer_;  // only grows
   size_t json_size_ = 0;
   size_t data_size_ = 0;
   std::atomic<Clock::time_point> last_receive_ = Clock::time_point::min();
