@@ -32,7 +32,7 @@ PROGRAM_DIR, BUILD_DIR = map(pathlib.Path, sys.argv[1:3])
 
 ENTER = (0x0D, 0x1C)
 ADMITTED, REFUSED, REFUSED_BY_USER, WRONG_ACCOUNT = 0, 1, 9, 12
-BY_BACKEND = 3  # a reason to end a session
+TIME_IS_UP, BY_BACKEND = 1, 3  # reasons to end a session
 REQUEST, LOCK_INPUT = 23, 7  # a command, and what it asks for
 MICROPHONE = 27  # the command, and its states
 MICROPHONE_TAKEN, MICROPHONE_OFFERED, MICROPHONE_WANTED, MICROPHONE_READY = range(4)
@@ -337,8 +337,14 @@ class Daemon(SessionTest, unittest.TestCase):
         self.type(session, "hanging")
         session.end()
         session = self.open()  # with a program of its own
-        self.see(session)
-        session.end()
+        recording = self.see(session)
+        last = 0
+        for _ in range(3):  # and no more
+            self.assertTrue(wait_for(lambda: screencast.pid() != last and is_fresh(), 20))
+            last = screencast.pid()
+            os.killpg(last, signal.SIGKILL)
+        self.assertTrue(wait_for(lambda: session.reason == TIME_IS_UP), session.reason)
+        self.assertTrue(session.link.wait_closed())
 
         # The viewer's resolution comes and goes, also when nobody was there at its end.
         for arguments in (("--newmode", "small", *"40 800 840 968 1056 600 601 605 628".split()),

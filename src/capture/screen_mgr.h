@@ -34,6 +34,8 @@ struct ScreenHooks {
   /// The owner of the clipboard selection has changed.
   std::function<void()> clipboard_changed;
   std::function<void()> notify_switch_monitor;
+  /// The screencast program fails again and again.
+  std::function<void()> end_sessions;
   /// For every session, for as long as the display is away.
   std::function<void(bool enable)> update_file_transfer_status;
   std::function<void()> request_sync_keyboard_locks;

@@ -73,7 +73,7 @@ void ScreenMgr::OnPortalFailure() {
   if (paused_ || stop_) return;
   if (failures < kMostFailures) return Arm(portal_timer_, kRestart, &ScreenMgr::StartPortal);
   LogError(LOG_QMF, "[{}] QMPortal failed {} times, stop remote session", kTag, failures);
-  connect_failed_signal_();
+  if (const auto end_sessions = Hooks().end_sessions) end_sessions();
 }
 
 bool ScreenMgr::SetPortalShowCursor(bool show) {

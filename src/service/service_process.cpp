@@ -96,6 +96,10 @@ ScreenHooks MakeScreenHooks(const std::shared_ptr<CControlManager>& controller) 
       .display_pauses = tell(EVENT_RELEASE_CLIPBOARD),
       .clipboard_changed = tell(EVENT_SEND_CLIPBOARD),
       .notify_switch_monitor = call(&CControlManager::NotifySwitchMonitor),
+      .end_sessions =
+          [weak = std::weak_ptr(controller)] {
+            if (auto live = weak.lock()) live->EndSessions(SessionKind::Remote);
+          },
       .update_file_transfer_status =
           [weak = std::weak_ptr(controller)](bool enable) {
             // The sessions' permissions stay as they are.
