@@ -82,12 +82,15 @@ std::string CreateServerUUID() {
   return Registry::Instance().WriteString(kIdKey, id) ? id : "";
 }
 
-std::string GetComputerName() {
-  std::string name = Registry::Instance().ReadString("CloudComputerName");
-  if (!name.empty()) return name;
+std::string GetHostName() {
   char host[256] = "";
   gethostname(host, sizeof(host) - 1);
   return host;
+}
+
+std::string GetComputerName() {
+  const std::string name = Registry::Instance().ReadString("CloudComputerName");
+  return name.empty() ? GetHostName() : name;
 }
 
 std::string GetOSName() {

@@ -10,6 +10,8 @@ std::string GetServerUUID();
 /// Replaces the device id by a random one. Empty when that cannot be stored.
 std::string CreateServerUUID();
 
+std::string GetHostName();
+/// For viewers: the name in the settings, or else the host name.
 std::string GetComputerName();
 std::string GetOSName();
 std::string GetTimeZone();

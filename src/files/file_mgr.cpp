@@ -167,8 +167,7 @@ FileMgrResult CFileMgr::QueryRoot(const UserAccount& user) {
   }
   if (!icons_) icons_ = std::make_unique<IconManager>();
   std::set<uint16_t> icons;
-  const std::string listing =
-      ListingFile::Root(GetComputerName(), volumes, folders, *icons_, icons);
+  const std::string listing = ListingFile::Root(GetHostName(), volumes, folders, *icons_, icons);
   return PushListing("ROOT.DAT", listing, icons);
 }
 

@@ -11,6 +11,8 @@
 #include <map>
 #include <thread>
 
+#include "base/identity.h"
+#include "base/registry.h"
 #include "base/test_dir.h"
 #include "datachannel/testing/viewer_end.h"
 #include "files/file_index_table.h"
@@ -354,6 +356,7 @@ TEST_F(FileMgrTest, PicturesComeFirst) {
 }
 
 TEST_F(FileMgrTest, ShowsPlaces) {
+  Registry::Instance().WriteString("CloudComputerName", "not the host name");
   const DataChannelPacket answer = Ask(17, "");
   EXPECT_EQ(answer.type(), 17 | 0x80);
   EXPECT_EQ(answer.sub_code(), BROWSE_DONE);
@@ -365,7 +368,7 @@ TEST_F(FileMgrTest, ShowsPlaces) {
   reader.Skip(kContent - 2);
   std::map<std::string, std::string> places;
   const uint16_t count = reader.U16Le();
-  reader.Text();  // host name
+  EXPECT_EQ(reader.Text(), GetHostName());
   while (reader.left() > 0) {
     reader.Skip(8);
     const std::string name = reader.Text();
