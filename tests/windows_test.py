@@ -96,10 +96,10 @@ class Windows(unittest.TestCase):
         def visible():
             return self.x("search", "--onlyvisible", "--name", "Gateway Address").stdout
 
-        self.x("type", "gateway.example")
+        self.x("type", "https://gateway.example:443/")
         self.x("key", "Return")
         self.assertEqual(pipe.recv(), (LOGIN, b""))
-        self.assertIn("CloudUserServer=gateway.example", (config / "global.conf").read_text())
+        self.assertIn("CloudUserServer=gateway.example\n", (config / "global.conf").read_text())
         self.x("key", "Escape")
         self.assertTrue(wait_for(lambda: not visible()))
         time.sleep(6)  # until a notice can mean the new address

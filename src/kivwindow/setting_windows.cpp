@@ -63,6 +63,7 @@ std::optional<GatewayAddress> ParseGatewayAddress(std::string text) {
   constexpr std::string_view kScheme = "https://";
   constexpr size_t kLongestServer = 1023;
   if (text.starts_with(kScheme)) text.erase(0, kScheme.size());
+  if (text.ends_with('/')) text.pop_back();  // as a browser shows it
   GatewayAddress address;
   const size_t colon = text.find(':');
   if (colon != std::string::npos) {
