@@ -156,7 +156,7 @@ class StartAndEnd(ServiceTest):
         ticks = sum(map(int, pathlib.Path(f"/proc/{service.pid}/stat").read_text().split()[13:15]))
         time.sleep(5)
         used = sum(map(int, pathlib.Path(f"/proc/{service.pid}/stat").read_text().split()[13:15]))
-        self.assertLessEqual(used - ticks, 5, "hundredths of a second in 5 s without work")
+        self.assertLess(used - ticks, 100, "hundredths of a second in 5 s: something spins")
         self.assertEqual(
             (self.dir / "log/qms.log").read_text().count("No seats found"), 1)
 

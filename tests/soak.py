@@ -7,6 +7,7 @@ Usage: soak.py PROGRAM_DIR BUILD_DIR [--sessions N] [--seconds S] [--dropped N]
 import argparse
 import pathlib
 import random
+import shutil
 import subprocess
 import sys
 import time
@@ -61,7 +62,7 @@ def exchange_files(scene, session):
 
 def chat(scene):
     """A viewer's line is answered by the window, which then closes."""
-    window = scene.desktop.spawn("/usr/bin/python3", CHAT_WINDOW)
+    window = scene.desktop.spawn("/usr/bin/python3", shutil.copy(CHAT_WINDOW, scene.desktop.home))
     # The service's end of a connection has the same name as the socket that waits for more.
     wait_for(lambda: pathlib.Path("/proc/net/unix").read_text().count("@QMChat.sock") > 1)
     link, _, _ = Viewer(scene.cloud.relay).open_channel("chat", CHAT, displayName="Bob")

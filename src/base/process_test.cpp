@@ -115,9 +115,10 @@ bool MakePrivateAccount(const std::string& directory, const std::string& user,
 
 TEST(Process, PamAuthChecksThePassword) {
   TestDir directory;
+  // First, since in a chroot this program's path reads otherwise from another namespace.
+  const std::string tool = GetExeDir() + "/pamtester";
   if (!MakePrivateAccount(directory.path(), "qm-tester", "right word"))
     GTEST_SKIP() << "needs a mount namespace";
-  std::string tool = GetExeDir() + "/pamtester";
   std::error_code exists;
   std::filesystem::create_symlink("/usr/bin/pamtester", tool, exists);
 

@@ -473,7 +473,8 @@ TEST_F(CaptorTest, EachMonitorHasItsOwnStream) {
   env_->SetVideoMonitors({{1920, 1080}, {1920, 1080}});
   auto& left = StartCaptor(0);
   auto& right = StartCaptor(1);
-  for (int i = 0; i < 6; ++i) SendToken(0x12340000);
+  // The two share them, and one may start much later.
+  for (int i = 0; i < 2000; ++i) SendToken(0x12340000);
   const auto left_picture = left.Next(), right_picture = right.Next();
   ASSERT_TRUE(left_picture && right_picture);
   EXPECT_EQ(left_picture->display_id, 1);
