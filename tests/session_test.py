@@ -336,7 +336,9 @@ class Daemon(SessionTest, unittest.TestCase):
         session.frame()
         self.type(session, "hanging")
         session.end()
-        session = self.open()  # with a program of its own
+        # Beside a session that is still ending the viewer would get the program that hangs.
+        self.assertTrue(wait_for(lambda: not screencast.FRAMES.exists()))
+        session = self.open()
         recording = self.see(session)
         last = 0
         for _ in range(3):  # and no more
