@@ -56,10 +56,11 @@ TEST_F(UploadTest, SendsWhatItCollects) {
   Write(user / "holes.log", "grows");
   fs::resize_file(user / "holes.log", 300 << 20);
   EXPECT_TRUE(Upload(200));
+  const auto requests = Requests();
+  EXPECT_FALSE(Upload(503)) << "no file arrives";
   fs::remove_all(log);
   fs::remove_all(program / "config");
 
-  const auto requests = Requests();
   ASSERT_EQ(requests.size(), 5u);
   std::string uploaded;
   for (size_t i = 1; i < 4; ++i) uploaded += requests[i].value("body", "");
@@ -70,12 +71,6 @@ TEST_F(UploadTest, SendsWhatItCollects) {
   EXPECT_THAT(uploaded, testing::Not(testing::HasSubstr("private")));
   EXPECT_THAT(requests[4].value("query", ""), testing::HasSubstr("session_code=S1&result=2"));
   EXPECT_FALSE(fs::exists(program / "uploads"));
-}
-
-TEST_F(UploadTest, IsNoSuccessWhenNoFileArrives) {
-  Write(fs::path(GetExeDir()) / "log/qmf.log", "the service's");
-  EXPECT_FALSE(Upload(503));
-  fs::remove_all(fs::path(GetExeDir()) / "log");
 }
 
 /// Any local user can say that the record of a chat is ready, and name a file.
