@@ -7,6 +7,7 @@
 #include "dbus/bus_thread.h"
 #include "dbus/network_manager_client.h"
 #include "dbus/service.h"
+#include "dbus/testing/test_bus.h"
 
 namespace {
 
@@ -24,16 +25,8 @@ constexpr char kAddDevice[] =
 /// A system bus of its own, with the service on it.
 class BusTest : public testing::Test {
  protected:
-  BusTest() : bus_(g_test_dbus_new(G_TEST_DBUS_NONE)) {
-    g_test_dbus_up(bus_);
-    SetProcessEnv("DBUS_SYSTEM_BUS_ADDRESS", g_test_dbus_get_bus_address(bus_));
-    EXPECT_TRUE(DBus::Service::Start());
-  }
-  ~BusTest() override {
-    DBus::Service::Stop();
-    g_test_dbus_stop(bus_);
-    g_object_unref(bus_);
-  }
+  BusTest() { EXPECT_TRUE(DBus::Service::Start()); }
+  ~BusTest() override { DBus::Service::Stop(); }
 
   static std::string Call(const std::string& call) {
     std::vector<std::string> lines;
@@ -45,7 +38,7 @@ class BusTest : public testing::Test {
   }
 
  private:
-  GTestDBus* bus_;
+  const TestBus bus_;
 };
 
 TEST_F(BusTest, PublishesWhatIsSet) {

@@ -7,11 +7,11 @@
 #include <deque>
 #include <thread>
 
-#include "base/process.h"
 #include "base/quit_flag.h"
 #include "base/test_eventually.h"
 #include "dbus/bus_thread.h"
 #include "dbus/service.h"
+#include "dbus/testing/test_bus.h"
 #include "sessiontable/session_mgr.h"
 
 namespace {
@@ -369,10 +369,9 @@ TEST(SessionPermission, ReadsHexadecimalTexts) {
   EXPECT_FALSE(SessionPermission().SetFromHex(""));
 }
 
-TEST_F(SessionTest, BusTellsWhichOfTwoChatsHasEnded) {
-  GTestDBus* bus = g_test_dbus_new(G_TEST_DBUS_NONE);
-  g_test_dbus_up(bus);
-  SetProcessEnv("DBUS_SYSTEM_BUS_ADDRESS", g_test_dbus_get_bus_address(bus));
+class BusTest : private TestBus, public SessionTest {};
+
+TEST_F(BusTest, TellsWhichOfTwoChatsHasEnded) {
   ASSERT_TRUE(DBus::Service::Start());
   std::vector<std::string> ids;
   const auto listener = DBus::ConnectBus(G_BUS_TYPE_SYSTEM);
@@ -406,8 +405,6 @@ TEST_F(SessionTest, BusTellsWhichOfTwoChatsHasEnded) {
 
   g_dbus_connection_close_sync(listener.get(), nullptr, nullptr);
   DBus::Service::Stop();
-  g_test_dbus_stop(bus);
-  g_object_unref(bus);
 }
 
 }  // namespace
