@@ -86,6 +86,7 @@ TEST_F(ItemTransferTest, AResumedTransferGoesOnWhereItStopped) {
       const auto packet = viewer.Receive();
       ASSERT_TRUE(packet);
       receiver.RecvHandler(*packet, name);
+      last = packet->packet_index();
     }
     transfer->Finish();
     while (const auto packet = viewer.Receive(0)) {
