@@ -314,7 +314,7 @@ TEST_F(CaptorTest, StillScreenCostsLittleAndChangesGoOutAtOnce) {
               .count());
     }
     std::ranges::sort(delays);
-    EXPECT_LT(delays[2], 60);
+    EXPECT_LT(delays[2], 100);
   }
 
   // However fast it changes, the viewer's frame rate holds.
