@@ -217,7 +217,8 @@ void CEnvironmentMgr::Forward(const CommandMsg& command) {
 ssize_t CEnvironmentMgr::SendCommand(const CommandMsg& command) {
   if (!running()) return -1;
   const auto& stream = env_->cmd_s2c_stream_;
-  const ssize_t sent = stream ? stream->send(&command, sizeof command) : -1;
+  if (!stream) return -1;  // he has no command channel
+  const ssize_t sent = stream->send(&command, sizeof command);
   if (sent <= 0 && running()) {
     LogError(LOG_QMF, "[{}] Send failed, exit", kTag);
     PostExit();

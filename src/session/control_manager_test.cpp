@@ -214,6 +214,16 @@ TEST_F(ControllerTest, SessionWithoutPartsStartsAndEnds) {
   EXPECT_EQ(controller_->GetFirstSession(), nullptr);
 }
 
+TEST_F(ControllerTest, AViewerWithoutTheCommandChannelStays) {
+  Start();
+  TestViewer viewer;
+  ASSERT_TRUE(Open(viewer, {.features = 0}));
+  EXPECT_TRUE(Eventually([this] { return back_end_->Reports(PROGRESS_START) == 1; }));
+  controller_->ForSession(0, [](CEnvironmentMgr& session) { session.ApplyPermission({}); });
+  EXPECT_TRUE(controller_->GetFirstSession());
+  EXPECT_TRUE(viewer.link->IsConnected());
+}
+
 TEST_F(ControllerTest, CommandsCountOnTheTunnelAndOnTheRelay) {
   Start();
   TestViewer relay, tunnel;
