@@ -46,7 +46,7 @@ PreSessionFile::PreSessionFile(const Stream& connection, const Json& viewer, boo
   MakeSession(rmm ? SESSION_FILE_RMM : SESSION_FILE, viewer, MakeSessionKey());
   session()->UpdateViewer([&viewer](ViewerInfo& info) {
     const auto text = [&viewer](const char* key) { return JsonToString(JsonMember(viewer, key)); };
-    info.account = {.user = text("osAcct"), .password = text("osPwd"), .domain = text("osDomain")};
+    info.account = {.user = text("osAcct"), .domain = text("osDomain")};
     if (info.feature_options & kBrowse) info.feature_options |= kTransfer;
   });
 }

@@ -100,26 +100,30 @@ ChannelAdmission::ChannelPtr ChannelAdmission::AdmitFile(const StreamPtr& stream
   *result = AUTH_ACCOUNT_REFUSED;
   bool rmm = false;
   if (links_->ProvenKey(ProofIn(request), &rmm).empty() || !channels_) return nullptr;
-  const auto viewer = ParseJson(JsonTextIn(request));
+  auto viewer = ParseJson(JsonTextIn(request));
   if (!viewer) {
     LogError(LOG_QMF, "[{}] Failed to parse the request for a file session", kTag);
     return nullptr;
   }
   LogAllowed(*viewer, rmm, "file");
+  // Where no file session is allowed, nobody may try out passwords.
+  if (SessionMgr::Instance().FileLimitReached().second == 0) return nullptr;
+  // Before he gets a channel, whose end would close the connection on which he may try again.
+  const std::string password = JsonToString(JsonMember(*viewer, "osPwd"));
+  if (password.empty()) {
+    *result = AUTH_NO_PASSWORD;
+    return nullptr;
+  }
+  if (pam_auth(JsonToString(JsonMember(*viewer, "osAcct")), password) != 0) {
+    LogError(LOG_QMF, "[{}] System account/password verification failed!!", kTag);
+    return nullptr;
+  }
+  LogInfo(LOG_QMF, "[{}] System account/password verified", kTag);
+  viewer->erase("osPwd");
   auto channel = TakePlace(stream, &SessionMgr::FileLimitReached, "File",
                            [&] { return channels_->CreateFile(stream, *viewer, rmm); });
-  if (!channel) return nullptr;
-  const ViewerInfo::Account account = channel->session()->viewer().account;
-  if (account.password.empty()) {
-    *result = AUTH_NO_PASSWORD;
-  } else if (pam_auth(account.user, account.password) == 0) {
-    LogInfo(LOG_QMF, "[{}] System account/password verified", kTag);
-    channel->session()->UpdateViewer([](ViewerInfo& info) { info.account.password.clear(); });
-    *result = AUTH_OK;
-  } else {
-    LogError(LOG_QMF, "[{}] System account/password verification failed!!", kTag);
-  }
-  return channel;  // also a refused one: the answer goes over its connection
+  if (channel) *result = AUTH_OK;
+  return channel;
 }
 
 void ChannelAdmission::AuthFileSession(const StreamPtr& stream, const ZEPA_MSG& request) {

@@ -36,7 +36,6 @@ class TestChannels : public PreSessionChannels {
     auto session = SessionMgr::Instance().CreateSession(6, category, 0, "KEY", true, false);
     session->UpdateViewer([&viewer](ViewerInfo& info) {
       info.display_name = JsonToString(JsonMember(viewer, "displayName"));
-      info.account.password = JsonToString(JsonMember(viewer, "osPwd"));
     });
     return std::make_unique<TestChannel>(diary_, session);
   }
@@ -132,7 +131,7 @@ TEST_F(ChannelAdmissionTest, FilesNeedAnAccountOfTheComputer) {
   EXPECT_EQ(diary_.Take(), "");
   EXPECT_EQ(Ask(29, kAnn), "(30)20 ");
   EXPECT_EQ(Ask(29, R"({"osAcct":"nobody","osPwd":"wrong"})"), "(30)12 ");
-  EXPECT_EQ(diary_.Take(), "end end");
+  EXPECT_EQ(diary_.Take(), "") << "a channel's end would close the connection";
 }
 
 TEST_F(ChannelAdmissionTest, FurtherChannelsNeedTheSessionsKey) {
