@@ -102,8 +102,10 @@ class FuseMount::Server {
 };
 
 bool FuseMount::Server::Mount(const std::string& place) {
+  // "nonempty": a program may have saved something in the folder since the last mount.
   std::vector<std::string> words = {
-      kFileSystem, "-o", "big_writes,default_permissions,fsname=" + std::string(kFileSystem)};
+      kFileSystem, "-o",
+      "big_writes,default_permissions,nonempty,fsname=" + std::string(kFileSystem)};
   if (geteuid() == 0) words[2] += ",allow_other";  // which is refused to ordinary users
   std::vector<char*> texts;
   for (std::string& word : words) texts.push_back(word.data());

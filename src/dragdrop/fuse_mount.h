@@ -19,7 +19,7 @@
 /// not arrived yet is answered later, with an error when this object ends before.
 class FuseMount {
  public:
-  /// Makes the folder, which must not exist or be empty. Null on failure.
+  /// Makes the folder if it is missing; what it holds is hidden meanwhile. Null on failure.
   static std::unique_ptr<FuseMount> Create(const std::string& path, const UserAccount& user,
                                            std::shared_ptr<UploadFiles> files);
   /// Takes the folder away again, whoever still uses it.

@@ -181,6 +181,17 @@ TEST_F(FuseMountTest, IsNoDoorIntoTheService) {
   EXPECT_TRUE(Wanted().empty());
 }
 
+TEST_F(FuseMountTest, CoversWhatAProgramHasSavedInItsPlace) {
+  fs::create_directory(place_);
+  EXPECT_EQ(chown(place_.c_str(), user_.uid, user_.gid), 0);
+  std::ofstream(place_ + "/saved") << "later";
+  Add("a", 0);
+  Mount();
+  EXPECT_TRUE(fs::exists(place_ + "/a"));
+  mount_.reset();
+  EXPECT_TRUE(fs::exists(place_ + "/saved"));
+}
+
 TEST_F(FuseMountTest, CleansUpAfterAKilledRun) {
   Add("a", 5);
   const pid_t service = fork();
