@@ -132,9 +132,7 @@ void Session::PostStart() {
     if (auto live = weak.lock()) live->SetStarted(true);
   });
   RunLater(*pool_, kControlLimit, [weak = weak_from_this()] {
-    const auto live = weak.lock();
-    const bool answered = live && live->id() != 0;
-    if (live && !answered) live->links_->BeginControl(static_cast<int>(live->handle_));
+    if (const auto live = weak.lock(); live && live->id() == 0) live->BeginControl();
   });
 }
 
@@ -161,8 +159,14 @@ void Session::SetStarted(bool started) {
       max_duration_timer_.Cancel();
     }
   }
+  if (!started && IsRemoteSession()) Publish(PROGRESS_STOP);  // the report before may still hang
   Report(started ? PROGRESS_START : PROGRESS_STOP);
-  if (started) links_->BeginControl(static_cast<int>(handle_));
+  if (started) BeginControl();
+}
+
+void Session::BeginControl() const {
+  if (IsRemoteSession()) Publish(PROGRESS_START);
+  links_->BeginControl(static_cast<int>(handle_));
 }
 
 int64_t Session::GetDuration() const {

@@ -173,6 +173,8 @@ class Session : public std::enable_shared_from_this<Session> {
   SessionReportAnswer Send(const SessionReport& report);
   void TakeAnswer(SessionProgress progress, const Json& answer);
   void Publish(SessionProgress progress) const;
+  /// The desktop's user sees who has control, whatever the back end says of him.
+  void BeginControl() const;
   void LogReport(SessionProgress progress, int result) const;
   uint32_t TransferOption(int direction) const;
 

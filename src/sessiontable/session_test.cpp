@@ -371,6 +371,40 @@ TEST(SessionPermission, ReadsHexadecimalTexts) {
 
 class BusTest : private TestBus, public SessionTest {};
 
+TEST_F(BusTest, ShowsWhoHasControlEvenIfTheBackEndRefusedHim) {
+  ASSERT_TRUE(DBus::Service::Start());
+  const auto shown = [] {
+    std::vector<std::string> lines;
+    System(
+        "gdbus call --system --dest com.quillmere.streamer.Daemon"
+        " --object-path /com/quillmere/streamer/Daemon"
+        " --method org.freedesktop.DBus.Properties.Get"
+        " com.quillmere.streamer.Status RemoteSessionClients",
+        &lines);
+    return lines.empty() ? "" : lines.front();
+  };
+  backend_->Answer(R"({"result":40000})");
+  auto session = Create();
+  session->UpdateViewer([](ViewerInfo& viewer) { viewer.display_name = "Bob"; });
+  session->SetStarted(true);
+  EXPECT_EQ(shown(), "(<['Bob']>,)");
+  table_.DeleteSession(session->handle());
+  EXPECT_EQ(shown(), "(<@as []>,)");
+
+  // His end does not wait for a report that hangs.
+  backend_->Answer(R"({"result":20200,"data":{"session":{"id":42,"interval":1}}})");
+  session = Create();
+  session->SetStarted(true);
+  backend_->Hang(true);
+  ASSERT_TRUE(backend_->WaitForReports(4));
+  std::thread end([&] { session->SetStarted(false); });
+  EXPECT_TRUE(Eventually([&] { return shown() == "(<@as []>,)"; }));
+  backend_->Hang(false);
+  end.join();
+  table_.DeleteSession(session->handle());
+  DBus::Service::Stop();
+}
+
 TEST_F(BusTest, TellsWhichOfTwoChatsHasEnded) {
   ASSERT_TRUE(DBus::Service::Start());
   std::vector<std::string> ids;
