@@ -19,7 +19,7 @@ constexpr char kClientName[] = "Quillmere Remote Streamer";
 constexpr int kJoinLimit = 3000;  // ms
 constexpr milliseconds kRequestLimit(3000);
 constexpr milliseconds kRetry(1000);
-constexpr milliseconds kLongestRetry(32000);
+constexpr milliseconds kLongestRetry(2000);
 constexpr milliseconds kPoll(100);
 constexpr pa_usec_t kFragment = 100 * PA_USEC_PER_MSEC;
 
@@ -86,7 +86,7 @@ void CaptorAudioPulseAudio::Run() {
       }
       Sleep(kRetry);
     } else if (context_) {
-      if (!RunOnce() || restart_) Disconnect();
+      if (!RunOnce() || restart_ || (server_changed_ && SinkChanged())) Disconnect();
     } else if (Moved() || Clock::now() >= next_try_) {
       if (Moved()) retry_ = kRetry;  // the new user's server may just be starting
       const bool connected = Connect();
@@ -140,29 +140,46 @@ bool CaptorAudioPulseAudio::ConnectContext() {
   }
   if (!RunUntil([this] { return pa_context_get_state(context_.get()) == PA_CONTEXT_READY; }))
     return Failed("Bad context!");
-  if (!Registry::Instance().ReadBool("PulseAudioSyncOnNewSourceInput")) return true;
   pa_context_set_subscribe_callback(
       context_.get(),
-      [](pa_context*, pa_subscription_event_type_t event, uint32_t, void* self) {
-        if ((event & PA_SUBSCRIPTION_EVENT_TYPE_MASK) == PA_SUBSCRIPTION_EVENT_NEW)
-          static_cast<CaptorAudioPulseAudio*>(self)->restart_ = true;
+      [](pa_context*, pa_subscription_event_type_t event, uint32_t, void* data) {
+        auto* self = static_cast<CaptorAudioPulseAudio*>(data);
+        if ((event & PA_SUBSCRIPTION_EVENT_FACILITY_MASK) == PA_SUBSCRIPTION_EVENT_SERVER)
+          self->server_changed_ = true;
+        else if ((event & PA_SUBSCRIPTION_EVENT_TYPE_MASK) == PA_SUBSCRIPTION_EVENT_NEW)
+          self->restart_ = true;
       },
       this);
-  return Finish(
-      pa_context_subscribe(context_.get(), PA_SUBSCRIPTION_MASK_SINK_INPUT, nullptr, nullptr));
+  const auto wanted = static_cast<pa_subscription_mask_t>(
+      PA_SUBSCRIPTION_MASK_SERVER | (Registry::Instance().ReadBool("PulseAudioSyncOnNewSourceInput")
+                                         ? PA_SUBSCRIPTION_MASK_SINK_INPUT
+                                         : PA_SUBSCRIPTION_MASK_NULL));
+  return Finish(pa_context_subscribe(context_.get(), wanted, nullptr, nullptr));
+}
+
+std::string CaptorAudioPulseAudio::FindDefaultSink() {
+  server_changed_ = false;
+  std::string name;
+  Finish(pa_context_get_server_info(
+      context_.get(),
+      [](pa_context*, const pa_server_info* info, void* name) {
+        if (info && info->default_sink_name)
+          *static_cast<std::string*>(name) = info->default_sink_name;
+      },
+      &name));
+  return name;
+}
+
+bool CaptorAudioPulseAudio::SinkChanged() {
+  const std::string sink = FindDefaultSink();
+  server_changed_ |= sink.empty();  // a slow viewer may have kept this thread: ask again
+  return !sink.empty() && sink != default_sink_;
 }
 
 bool CaptorAudioPulseAudio::FindMonitorSource() {
-  default_sink_.clear();
+  default_sink_ = FindDefaultSink();
   monitor_source_.clear();
   source_rate_ = 0;
-  Finish(pa_context_get_server_info(
-      context_.get(),
-      [](pa_context*, const pa_server_info* info, void* self) {
-        if (info && info->default_sink_name)
-          static_cast<CaptorAudioPulseAudio*>(self)->default_sink_ = info->default_sink_name;
-      },
-      this));
   if (default_sink_.empty()) return Failed("Failed to find default sink!");
   Finish(pa_context_get_sink_info_by_name(
       context_.get(), default_sink_.c_str(),

@@ -10,13 +10,13 @@
 #include "base/owned.h"
 #include "media/captor_audio.h"
 
-/// Captures what the desktop plays: the monitor of the sound server's default sink, as 16-bit
-/// stereo.
+/// Captures what the desktop plays: the monitor of the sound server's default sink, whichever that
+/// is at the time, as 16-bit stereo.
 ///
 /// Its thread "CapPulseAudio" runs the event loop of libpulse, so that callbacks, encoder and
 /// sink all work on it and nothing here needs a lock. Init runs the loop itself, before there is
 /// a thread, to learn the server's sample rate. While the server is away the thread tries again
-/// after growing pauses; the rate told at Init then stays, and the server converts.
+/// every two seconds; the rate told at Init then stays, and the server converts.
 ///
 /// Setting "MuteServerAudio": the host itself falls silent, see PulseAudio. Setting
 /// "PulseAudioSyncOnNewSourceInput": every new stream on the host starts the capture anew, which
@@ -37,6 +37,8 @@ class CaptorAudioPulseAudio : public CaptorAudio, public CBaseThread {
   /// All from the connection to the running record stream.
   bool Connect();
   bool ConnectContext();
+  std::string FindDefaultSink();
+  bool SinkChanged();
   bool FindMonitorSource();
   bool StartRecording();
   void Disconnect();
@@ -66,6 +68,7 @@ class CaptorAudioPulseAudio : public CaptorAudio, public CBaseThread {
   uint32_t source_rate_ = 0;
   uint32_t move_count_ = 0;                // the screen manager's when context_ connected
   bool restart_ = false;                   // a new stream plays on the host
+  bool server_changed_ = false;            // perhaps its default sink
   bool muting_ = false;                    // PulseAudio::Mute was called
   std::chrono::milliseconds retry_{1000};  // the pause after the next failure to connect
   Clock::time_point next_try_;

@@ -126,6 +126,16 @@ class SoundTest : public testing::Test {
     celt_mode_destroy(mode);
   }
 
+  /// The viewer is told of it by an empty packet.
+  void WaitForInterruption() {
+    for (int i = 0; i < 1000; ++i) {
+      const auto packet = viewer_->ReadSound();
+      ASSERT_TRUE(packet);
+      if (packet->bytes.empty()) return;
+    }
+    FAIL() << "the sound goes on";
+  }
+
   std::optional<TestDir> dir_;
   std::optional<SoundServer> server_;
   std::shared_ptr<CEnvData> env_;
@@ -143,12 +153,22 @@ TEST_F(SoundTest, ViewerHearsTheSineWithoutGapsAndAgainAfterTheServerDied) {
   EXPECT_TRUE(server.SetDefaultSource("Quillmere-Vitrual-Audio-Device"));
   ExpectTone(50);  // and not the microphone that he lends meanwhile
   server_.reset();
-  while (true) {
-    const auto packet = viewer_->ReadSound();
-    ASSERT_TRUE(packet);
-    if (packet->bytes.empty()) break;  // the viewer is told of the interruption
-  }
+  WaitForInterruption();
   server_.emplace(dir_->path());
+  ExpectTone(50);
+}
+
+TEST_F(SoundTest, ViewerHearsTheOutputThatTheUserTurnsTo) {
+  StartSession();
+  viewer_->Read(TLV_AUDIO, 8);
+  ExpectTone(50);
+  const std::vector<std::string> commands[] = {
+      {"unload-module", "module-sine"},  // it would follow, and could cancel out the next one
+      {"load-module", "module-null-sink", "sink_name=headphones"},
+      {"load-module", "module-sine", "sink=headphones", "frequency=1013"},
+      {"set-default-sink", "headphones"}};
+  for (const auto& command : commands) EXPECT_EQ(SystemFull("pactl", command, ""), 0);
+  WaitForInterruption();
   ExpectTone(50);
 }
 
