@@ -319,6 +319,7 @@ void CEnvironmentMgr::SwitchMonitorOfChildren() {
     env_->active_display_ = 0;
   ObjEvent event = {.type = EVENT_SWITCH_MONITOR};
   SendToChildren(&event, false);
+  if (data_) PostStatus();  // the next user's desktop may be of another kind
 }
 
 std::string CEnvironmentMgr::ItemPath(const std::string& name) const {

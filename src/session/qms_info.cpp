@@ -33,11 +33,13 @@ std::string EncoderName(const CEnvData& env, int encoder) {
 
 std::string QmsInfoJson(const CEnvData& env, const MediaStatus& media) {
   Registry& registry = Registry::Instance();
-  Json info = {{"BlankScreen", registry.ReadInt("BlankScreen")},
-               {"CanEnableBlankScreen", 1},
+  // The compositor doesn't heed the ramps that darken the screens of an X server.
+  const bool wayland = media.captor_type == CAPTOR_VIDEO_WAYLAND;
+  Json info = {{"BlankScreen", wayland ? 0 : registry.ReadInt("BlankScreen")},
+               {"CanEnableBlankScreen", wayland ? 0 : 1},
                {"Fps", env.GetVideoCfg(0).fps},
                {"ShowCursor", media.show_cursor},
-               {"captor", media.captor_type == CAPTOR_VIDEO_WAYLAND ? "Wayland" : "X11"},
+               {"captor", wayland ? "Wayland" : "X11"},
                {"encoderProfile", env.encoder_profile_.load()},
                {"hwAcceleration", EncoderName(env, media.encoder_type)},
                {"qmsOl", media.fps_class}};

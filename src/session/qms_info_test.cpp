@@ -7,6 +7,7 @@
 #include "base/json.h"
 #include "base/registry.h"
 #include "base/test_dir.h"
+#include "media/media_factory.h"
 
 namespace {
 
@@ -15,10 +16,13 @@ TEST(QmsInfo, TellsWhatTheViewerShows) {
   Registry::Instance().SetPath(directory.path() + "/global.conf");
   Registry::Instance().WriteInt("BlankScreen", 1);
   CEnvData env;
-  EXPECT_EQ(QmsInfoJson(env, {.show_cursor = true, .captor_type = 3, .encoder_type = 3}),
-            R"({"BlankScreen":1,"CanEnableBlankScreen":1,"Fps":30,"LockInput":0,)"
-            R"("ShowCursor":true,"captor":"Wayland","encoderProfile":0,)"
-            R"("hwAcceleration":"Software","qmsOl":3})");
+  EXPECT_EQ(
+      QmsInfoJson(env, {.show_cursor = true, .captor_type = CAPTOR_VIDEO_X11, .encoder_type = 3}),
+      R"({"BlankScreen":1,"CanEnableBlankScreen":1,"Fps":30,"LockInput":0,)"
+      R"("ShowCursor":true,"captor":"X11","encoderProfile":0,)"
+      R"("hwAcceleration":"Software","qmsOl":3})");
+  EXPECT_TRUE(QmsInfoJson(env, {.captor_type = CAPTOR_VIDEO_WAYLAND})
+                  .starts_with(R"({"BlankScreen":0,"CanEnableBlankScreen":0,)"));
 
   const struct {
     int encoder;
