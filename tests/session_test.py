@@ -319,6 +319,8 @@ class Daemon(SessionTest, unittest.TestCase):
         self.addCleanup(self.configure)
         self.addCleanup(self.host.environment.update, PATH=path)
         self.addCleanup(self.scene.desktop.activate)
+        self.scene.desktop.environment["XDG_CURRENT_DESKTOP"] = "GNOME"
+        self.scene.desktop.register()
         self.scene.desktop.activate(kind="wayland")
         self.configure()
         session = self.open()
@@ -340,7 +342,14 @@ class Daemon(SessionTest, unittest.TestCase):
         self.assertTrue(wait_for(lambda: not screencast.FRAMES.exists()))
         session = self.open()
         recording = self.see(session)
-        last = 0
+        # A locked screen of GNOME may not be filmed: the next one waits until it is open.
+        locked = tools / "loginctl"
+        locked.write_text("#!/bin/sh\necho LockedHint=yes\n")
+        locked.chmod(0o755)
+        last = screencast.pid()
+        os.killpg(last, signal.SIGKILL)
+        self.assertFalse(wait_for(lambda: screencast.pid() != last, 8))
+        locked.unlink()
         for _ in range(3):  # and no more
             self.assertTrue(wait_for(lambda: screencast.pid() != last and is_fresh(), 20))
             last = screencast.pid()

@@ -6,6 +6,8 @@
 
 #include "base/logger.h"
 #include "capture/screen_mgr.h"
+#include "desktop/active_session_monitor.h"
+#include "desktop/screen_lock.h"
 #include "screencast/portal_manager.h"
 
 namespace {
@@ -22,6 +24,14 @@ constexpr auto kLayoutDelay = 1s;       // changes come in groups
 constexpr double kUsualRate = 60;       // of a mode that has none
 
 bool IsSide(int32_t pixels) { return pixels > 0 && pixels <= 16384; }
+
+/// GNOME lets nobody film its login and lock screens. Who tries uses up the user's leave to film,
+/// and GNOME asks him anew.
+bool MayBeFilmed(const Systemd::Session& desktop) {
+  return desktop.xdg_current_desktop.find("GNOME") == std::string::npos ||
+         (!desktop.IsGreeter() && !GetSessionLockedHint(desktop) &&
+          !GetGnomeScreenSaverActive(desktop));
+}
 
 }  // namespace
 
@@ -41,6 +51,12 @@ void ScreenMgr::ReplacePortal(std::shared_ptr<PortalManager> portal) {
 void ScreenMgr::StartPortal() {
   ReplacePortal(nullptr);
   if (stop_ || paused_ || !GetOwner().wayland) return;
+  const bool open = MayBeFilmed(Systemd::ActiveSessionMonitor::Instance().GetActiveSession());
+  if (stop_ || paused_) return;  // that took its time
+  if (!open) {
+    portal_failures_ = 0;
+    return Arm(portal_timer_, kRestart, &ScreenMgr::StartPortal);
+  }
   auto portal = std::make_shared<PortalManager>();
   // On the pool, since this object may end with the task, and the program's with this object.
   const auto post = [weak = weak_from_this(), pool = pool_](Task task) {

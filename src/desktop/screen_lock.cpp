@@ -104,6 +104,12 @@ bool GetSessionScreenSaverActive(const Systemd::Session& session) {
   return active;
 }
 
+bool GetGnomeScreenSaverActive(const Systemd::Session& session) {
+  return session.IsUsable() &&
+         RunLogged("GetGnomeScreenSaverActive", ScreenSaverCall(session, "gnome", "GetActive") +
+                                                    " 2>/dev/null | grep true") == 0;
+}
+
 bool GetXScreenSaverLocked(const Systemd::Session& session) {
   if (!session.IsUsable()) return false;
   std::vector<std::string> lines;

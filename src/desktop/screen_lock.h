@@ -14,4 +14,6 @@ bool LightDmLock(const Systemd::Session& session);
 bool GetSessionIdleHint(const Systemd::Session& session);
 bool GetSessionLockedHint(const Systemd::Session& session);
 bool GetSessionScreenSaverActive(const Systemd::Session& session);
+/// Of GNOME's alone, without starting others that are installed.
+bool GetGnomeScreenSaverActive(const Systemd::Session& session);
 bool GetXScreenSaverLocked(const Systemd::Session& session);
