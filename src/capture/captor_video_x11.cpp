@@ -68,6 +68,7 @@ CaptorVideoX11::~CaptorVideoX11() { Stop(); }
 
 bool CaptorVideoX11::OpenDisplay() {
   picture_.Release();
+  watch_.DropPicture();
   if (!xcb_.connect()) {
     LogError(LOG_QMF, "[{}] [{}, {}] init_xcb: failed to connect X server", kTag, session_index(),
              display_index_);
