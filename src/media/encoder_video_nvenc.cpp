@@ -2,8 +2,6 @@
 
 #include <libyuv.h>
 
-#include <algorithm>
-
 #include "base/logger.h"
 #include "envdata/env_data.h"
 
@@ -12,7 +10,7 @@ namespace {
 constexpr char kTag[] = "VideoEnc";
 constexpr int kFirstComputeMajor = 3;  // of the GPUs that encode
 constexpr uint32_t kFramesPerSecond = 30;
-constexpr uint32_t kMaxWidth = 4096, kMaxHeight = 2160;  // that a session can change to
+constexpr uint32_t kMaxSide = 4096;  // of any picture; a running session can't change it
 constexpr uint32_t kInitialQp = 21;
 constexpr uint32_t kBufferedFrames = 5;
 constexpr int kFailed = -1;
@@ -152,31 +150,45 @@ bool CEncoderVideoNVENC::Apply(const VideoConfig& config) {
   return true;
 }
 
-bool CEncoderVideoNVENC::Configure(const VideoConfig& config) {
+bool CEncoderVideoNVENC::GetPreset(NV_ENC_INITIALIZE_PARAMS* parameters, NV_ENC_CONFIG* encoding) {
   NV_ENC_PRESET_CONFIG preset{};
   preset.version = NV_ENC_PRESET_CONFIG_VER;
   preset.presetCfg.version = NV_ENC_CONFIG_VER;
-  if (!Check(api_.nvEncGetEncodePresetConfig(session_, NV_ENC_CODEC_H264_GUID, kPreset, &preset),
-             "get preset"))
-    return false;
-  NV_ENC_CONFIG encoding = preset.presetCfg;
+  NV_ENC_PRESET_CONFIG newer = preset;
+  parameters->presetGUID = kPreset;
+  if (api_.nvEncGetEncodePresetConfig(session_, NV_ENC_CODEC_H264_GUID, kPreset, &preset) !=
+      NV_ENC_SUCCESS) {  // drivers from version 590 on have only the newer ones
+    parameters->presetGUID = NV_ENC_PRESET_P4_GUID;
+    parameters->tuningInfo = NV_ENC_TUNING_INFO_LOW_LATENCY;
+    if (!Check(api_.nvEncGetEncodePresetConfigEx(session_, NV_ENC_CODEC_H264_GUID,
+                                                 parameters->presetGUID, parameters->tuningInfo,
+                                                 &newer),
+               "get preset"))
+      return false;
+    preset = newer;
+  }
+  *encoding = preset.presetCfg;
+  return true;
+}
+
+bool CEncoderVideoNVENC::Configure(const VideoConfig& config) {
+  NV_ENC_INITIALIZE_PARAMS parameters{};
+  NV_ENC_CONFIG encoding{};
+  if (!GetPreset(&parameters, &encoding)) return false;
   encoding.gopLength = NVENC_INFINITE_GOPLENGTH;
   encoding.frameIntervalP = 1;
   SetRates(&encoding.rcParams, config);
   encoding.encodeCodecConfig.h264Config.idrPeriod = NVENC_INFINITE_GOPLENGTH;
   SetColours(&encoding.encodeCodecConfig.h264Config.h264VUIParameters);
 
-  NV_ENC_INITIALIZE_PARAMS parameters{};
   parameters.version = NV_ENC_INITIALIZE_PARAMS_VER;
   parameters.encodeGUID = NV_ENC_CODEC_H264_GUID;
-  parameters.presetGUID = kPreset;
   parameters.encodeWidth = parameters.darWidth = width_;
   parameters.encodeHeight = parameters.darHeight = height_;
   parameters.frameRateNum = kFramesPerSecond;
   parameters.frameRateDen = 1;
   parameters.enablePTD = 1;
-  parameters.maxEncodeWidth = std::max(width_, kMaxWidth);
-  parameters.maxEncodeHeight = std::max(height_, kMaxHeight);
+  parameters.maxEncodeWidth = parameters.maxEncodeHeight = kMaxSide;
   parameters.encodeConfig = &encoding;
   if (!initialized_) {
     initialized_ = Check(api_.nvEncInitializeEncoder(session_, &parameters), "initialize encoder");

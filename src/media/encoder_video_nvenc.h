@@ -31,6 +31,7 @@ class CEncoderVideoNVENC : public CEncoderVideo {
   bool MakeContext();
   bool OpenSession();
   bool Configure(const VideoConfig& config);
+  bool GetPreset(NV_ENC_INITIALIZE_PARAMS* parameters, NV_ENC_CONFIG* encoding);
   bool UploadFrame();
   bool SendCodedData();
   bool Check(NVENCSTATUS status, const char* what) const;

@@ -368,8 +368,9 @@ class GpuTest : public MediaMgrTest, public testing::WithParamInterface<EncoderK
 TEST_P(GpuTest, EncodesWhatIsOnTheScreen) {
   for (const auto& [width, height] : {std::pair{1280, 720}, {1366, 768}, {802, 602}}) {
     SCOPED_TRACE(testing::Message() << width << "x" << height);
-    // The last one goes the longer way, by an image of its own.
-    if (width == 802) setenv("STUB_FAULT", "vaDeriveImage 1", 1);
+    // The last one goes the longer way: by an image of its own, or as newer drivers want it.
+    const bool va_api = GetParam() == ENCODER_VIDEO_VAAPI;
+    if (width == 802) setenv("STUB_FAULT", va_api ? "vaDeriveImage 1" : "preset 1", 1);
     auto server = XServer::Virtual(width, height);
     constexpr uint32_t kGreen = 0x30C040;  // which a decoder with another matrix shows darker
     server->Paint(0, 0, width, height, kGreen);

@@ -21,7 +21,7 @@ struct Input {
   uint32_t pitch() const { return width + kPadding; }
 };
 struct Session {
-  uint32_t width = 0, height = 0;
+  uint32_t width = 0, height = 0, max_width = 0, max_height = 0;
   uint16_t number = 0;
   bool began = false;
   std::vector<uint8_t> coded;
@@ -36,7 +36,13 @@ NVENCSTATUS NVENCAPI Open(NV_ENC_OPEN_ENCODE_SESSION_EX_PARAMS* parameters, void
   return parameters->device ? Result("open") : NV_ENC_ERR_INVALID_DEVICE;
 }
 NVENCSTATUS NVENCAPI Destroy(void*) { return NV_ENC_SUCCESS; }
-NVENCSTATUS NVENCAPI GetPreset(void*, GUID, GUID, NV_ENC_PRESET_CONFIG*) { return NV_ENC_SUCCESS; }
+NVENCSTATUS NVENCAPI GetPreset(void*, GUID, GUID, NV_ENC_PRESET_CONFIG*) {
+  return Result("preset");
+}
+NVENCSTATUS NVENCAPI GetPresetEx(void*, GUID, GUID, NV_ENC_TUNING_INFO tuning,
+                                 NV_ENC_PRESET_CONFIG*) {
+  return tuning == NV_ENC_TUNING_INFO_LOW_LATENCY ? NV_ENC_SUCCESS : NV_ENC_ERR_INVALID_PARAM;
+}
 NVENCSTATUS Use(const NV_ENC_INITIALIZE_PARAMS& parameters) {
   const NV_ENC_CONFIG& config = *parameters.encodeConfig;
   if (config.gopLength != NVENC_INFINITE_GOPLENGTH || config.frameIntervalP != 1 ||
@@ -47,10 +53,17 @@ NVENCSTATUS Use(const NV_ENC_INITIALIZE_PARAMS& parameters) {
   return Result("configure");
 }
 NVENCSTATUS NVENCAPI Initialize(void*, NV_ENC_INITIALIZE_PARAMS* parameters) {
+  g_session.max_width = parameters->maxEncodeWidth;
+  g_session.max_height = parameters->maxEncodeHeight;
   return Use(*parameters);
 }
 NVENCSTATUS NVENCAPI Reconfigure(void*, NV_ENC_RECONFIGURE_PARAMS* parameters) {
-  return Use(parameters->reInitEncodeParams);
+  const NV_ENC_INITIALIZE_PARAMS& wanted = parameters->reInitEncodeParams;
+  const bool allowed = wanted.maxEncodeWidth == g_session.max_width &&
+                       wanted.maxEncodeHeight == g_session.max_height &&
+                       wanted.encodeWidth <= g_session.max_width &&
+                       wanted.encodeHeight <= g_session.max_height;
+  return allowed ? Use(wanted) : NV_ENC_ERR_INVALID_PARAM;
 }
 NVENCSTATUS NVENCAPI CreateInput(void*, NV_ENC_CREATE_INPUT_BUFFER* parameters) {
   auto* input = new Input{parameters->width, parameters->height, {}};
@@ -119,6 +132,7 @@ EXPORT NVENCSTATUS NVENCAPI NvEncodeAPICreateInstance(NV_ENCODE_API_FUNCTION_LIS
   list->nvEncOpenEncodeSessionEx = Open;
   list->nvEncDestroyEncoder = Destroy;
   list->nvEncGetEncodePresetConfig = GetPreset;
+  list->nvEncGetEncodePresetConfigEx = GetPresetEx;
   list->nvEncInitializeEncoder = Initialize;
   list->nvEncReconfigureEncoder = Reconfigure;
   list->nvEncCreateInputBuffer = CreateInput;
