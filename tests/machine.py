@@ -38,6 +38,7 @@ def enter_namespaces():
         os.environ["IN_NAMESPACES"] = "1"
         os.execvp("unshare", ["unshare", "-m", "-p", "-n", "--fork", "--kill-child",
                               "--mount-proc", sys.executable] + sys.argv)
+    os.umask(0o022)  # its users share what is made here
     subprocess.run(["mount", "--make-rprivate", "/"], check=True)
     os.makedirs("/tmp/.X11-unix", exist_ok=True)
     for place in ("/run", "/sys/fs/cgroup", "/dev/shm", "/tmp/.X11-unix"):

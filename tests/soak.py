@@ -62,7 +62,8 @@ def exchange_files(scene, session):
 
 def chat(scene):
     """A viewer's line is answered by the window, which then closes."""
-    window = scene.desktop.spawn("/usr/bin/python3", shutil.copy(CHAT_WINDOW, scene.desktop.home))
+    window = scene.desktop.spawn("/usr/bin/python3", shutil.copyfile(
+        CHAT_WINDOW, scene.desktop.home / CHAT_WINDOW.name))
     # The service's end of a connection has the same name as the socket that waits for more.
     wait_for(lambda: pathlib.Path("/proc/net/unix").read_text().count("@QMChat.sock") > 1)
     link, _, _ = Viewer(scene.cloud.relay).open_channel("chat", CHAT, displayName="Bob")
