@@ -10,6 +10,7 @@ import re
 import shutil
 import subprocess
 import sys
+import tempfile
 import unittest
 
 from machine import enter_namespaces
@@ -93,6 +94,24 @@ class PackageTest(unittest.TestCase):
         install()
         self.assertEqual(os.listdir(INSTALLED / "log"), ["qmu.log", "qmu.1.log"])
         self.assertTrue(logs(**member))
+
+    def test_an_order_that_installs_it_is_not_cut_off(self):
+        tools = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
+        os.makedirs("/run/systemd/system", exist_ok=True)
+        self.addCleanup(os.rmdir, "/run/systemd/system")
+        for name, answer in (("systemctl", f"[ $1 != show ] || echo {os.getpid()}"),
+                             ("systemd-run", ":"), ("grep", "[ $WHOSE = service ]")):
+            (tools / name).write_text(f'#!/bin/sh\necho {name} "$@" >>{tools}/calls\n{answer}\n')
+            (tools / name).chmod(0o755)
+
+        def last_call(whose):
+            """Of an installation by a program of the service, which this one stands for, or not."""
+            subprocess.run([SCRIPTS / "postinst", "configure"], check=True, env=os.environ | {
+                "PATH": f"{tools}:{os.environ['PATH']}", "WHOSE": whose})
+            return (tools / "calls").read_text().splitlines()[-1]
+        self.assertEqual(last_call("user"), "systemctl try-restart QMStreamer.service")
+        self.assertRegex(last_call("service"),
+                         r"^systemd-run .* tail --pid=\d+ .*; systemctl try-restart")
 
     def test_an_update_has_a_higher_version(self):
         settings = (BUILD_DIR / "CPackConfig.cmake").read_text()
