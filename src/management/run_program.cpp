@@ -104,6 +104,10 @@ std::optional<std::vector<std::string>> SplitWords(const std::string& text) {
   char quote = 0;
   for (size_t i = 0; i < text.size(); ++i) {
     const char c = text[i];
+    if (c == '\\' && quote != '\'' && text[i + 1] == '\n') {  // the line goes on
+      ++i;
+      continue;
+    }
     if (!quote && (c == ' ' || c == '\t' || c == '\n')) {
       in_word = false;
       continue;
@@ -117,8 +121,8 @@ std::optional<std::vector<std::string>> SplitWords(const std::string& text) {
     } else if (c == '\\' && quote != '\'') {
       if (++i == text.size()) return std::nullopt;
       // Between double quotes it only protects what would end them or be expanded there.
-      if (quote && !strchr("\"\\$`\n", text[i])) words.back() += c;
-      if (text[i] != '\n') words.back() += text[i];
+      if (quote && !strchr("\"\\$`", text[i])) words.back() += c;
+      words.back() += text[i];
     } else {
       words.back() += c;
     }

@@ -20,6 +20,7 @@ TEST(SplitWords, PartsTextAsAShellWould) {
       {"", std::vector<std::string>{}},
       {" a  b\tc\n", {{"a", "b", "c"}}},
       {"#1 a#b", {{"#1", "a#b"}}},
+      {"a \\\n b\\\nc \"d\\\ne\"", {{"a", "bc", "de"}}},
       {R"('a b'"c d" '' \' a\ b)", {{"a bc d", "", "'", "a b"}}},
       {R"("$(id) \$x \n" ; > * | `id`)", {{"$(id) $x \\n", ";", ">", "*", "|", "`id`"}}},
       {"'a", std::nullopt},
