@@ -254,7 +254,8 @@ class FileOrder {
              : transfer.exit_code == kWriteError ? FILE_NOT_WRITTEN
                                                  : FILE_NOT_DOWNLOADED;
     }
-    if (VerifySHA(PathOf(file), entry.checksum, "256")) return FILE_PLACED;
+    const AccountRights rights(account_);  // root may read nothing in a home on NFS
+    if (rights && VerifySHA(PathOf(file), entry.checksum, "256")) return FILE_PLACED;
     LogError(LOG_QMF, "[{}] FileDispatch(): Checksum failed", kTag);
     return FILE_WRONG_CHECKSUM;
   }
@@ -262,8 +263,10 @@ class FileOrder {
   /// Mode, group and owner, in this order.
   int Change(const FileEntry& entry, const UniqueFd& file) {
     // A mode such as "+x" adds to the usual one. A private file never has that.
-    if (entry.chmod.empty() || entry.chmod.find_first_not_of("01234567") != std::string::npos)
-      fchmod(file.get(), kUsualMode);
+    if (entry.chmod.empty() || entry.chmod.find_first_not_of("01234567") != std::string::npos) {
+      const AccountRights rights(account_);
+      if (rights) fchmod(file.get(), kUsualMode);
+    }
     const struct {
       const char* program;
       const std::string& value;
