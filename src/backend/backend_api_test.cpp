@@ -253,6 +253,13 @@ TEST_F(BackendApiTest, EnrolmentStoresTheSettingsOfTheTeam) {
                                                           {"EnableFips", "0"}};
   for (const auto& [key, value] : expected) EXPECT_EQ(registry_.ReadString(key), value) << key;
   EXPECT_NE(registry_.ReadString("ServerUUID"), "dev-1");
+
+  Answer({{"*", {{"body", R"({"result":20200,"data":{"deployment_settings":{
+    "dev_name":{"setting":"Team","prefix":1}}}})"}}}});
+  for (const char* time : {"first", "second"}) {
+    ASSERT_EQ(VerifyDeployCode("abc123", false, messages, true), 0);
+    EXPECT_EQ(registry_.ReadString("CloudComputerName"), "Team - S") << time;
+  }
 }
 
 TEST_F(BackendApiTest, EnrolmentThatFails) {

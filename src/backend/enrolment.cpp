@@ -73,7 +73,9 @@ std::string ComputerName(const Json& name) {
   const std::string current = GetComputerName();
   const std::string given = JsonToString(JsonMember(name, "setting"));
   if (given.empty()) return current;
-  return JsonToString(JsonMember(name, "prefix")) == "1" ? given + " - " + current : given;
+  if (JsonToString(JsonMember(name, "prefix")) != "1") return given;
+  const std::string prefix = given + " - ";
+  return current.starts_with(prefix) ? current : prefix + current;  // it may be enrolled again
 }
 
 void TakeSettings(const Json& settings, SettingChanges& changes) {
