@@ -120,6 +120,8 @@ void PipeDispatch::OnGui(int type, int cmd_id, const char* data, size_t size) {
       return parts_.controller->PostToAll(EVENT_SEND_STATUS);
     case GUI_NOTIFY_QMFEAT_PROXY_CHANGED:
       LogInfo(LOG_QMF, "[{}] Proxy setting changed", kTag);
+      // A device that the old proxy kept offline may be in a pause of up to an hour.
+      parts_.backend->env_.internet_reachable_ = true;
       if (parts_.backend->BackendState() != QMSZorBEMach::WAIT_LOGOUT) return;
       LogInfo(LOG_QMF, "[{}] Disconnect streamer", kTag);
       return parts_.backend->Signal(PROSIG_SYS2BE_DISCONNECT);
