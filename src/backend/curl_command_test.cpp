@@ -195,6 +195,7 @@ TEST(MaskSecretsTest, HidesTheValuesOfSecretFields) {
        R"([{"relay_key_qms":"******","url":"wss://r/?qms_key=******&a=1"}])"},
       {R"({"command_url":"https://me:S@h/f?sig=S","parameters":"-p S","a":"http://h/?#S"})",
        R"({"a":"http://h/?******","command_url":"https://h/f?******","parameters":"******"})"},
+      {R"({"commands":{"redeploy":{"code":"S"}}})", R"({"commands":{"redeploy":"******"}})"},
       {"email=e&Password=S&os=6", "email=e&Password=******&os=6"},
       {"reason=1&comment=session%20code%3A%20S", "reason=1&comment=******"},
       {"https://h/deploy/S?reset=0", "https://h/deploy/******?reset=0"},

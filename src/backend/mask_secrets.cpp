@@ -8,10 +8,11 @@ namespace {
 
 constexpr char kMask[] = "******";
 
-// Parts of field names whose value is a secret. The comment of a log upload tells the share code.
+// Parts of field names whose value is a secret. The comment of a log upload tells the share code,
+// and "redeploy" holds the code of a team.
 #define SECRET_NAMES                                                                  \
   "token|password|pwd|qms_key|relay_key|rmm_code|team_code|deploy_code|session_code|" \
-  "share_code|comment|default_credential|parameters"
+  "share_code|comment|default_credential|parameters|redeploy"
 
 GRegex* Compile(const char* pattern) {
   return g_regex_new(pattern,

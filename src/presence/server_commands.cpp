@@ -179,19 +179,12 @@ void TakePolicy(QMSZorBEMach& mach, const Json& policy) {
   }
 }
 
-/// The answer for the log. A redeployment's code lets anyone into the team.
-std::string MaskedAnswer(Json answer) {
-  if (answer.contains("commands") && JsonMember(answer["commands"], "redeploy").is_object())
-    answer["commands"]["redeploy"]["code"] = "******";
-  return MaskSecrets(answer.dump());
-}
-
 }  // namespace
 
 bool ApplyServerCommands(QMSZorBEMach& mach, const Json& answer, PolicyFlags& flags) {
   if (!answer.is_object()) return false;
   if (ShouldLog(LOG_QMF, spdlog::level::debug))
-    LogDebug(LOG_QMF, "[{}] Parse policy response: {}", kTag, MaskedAnswer(answer));
+    LogDebug(LOG_QMF, "[{}] Parse policy response: {}", kTag, MaskSecrets(answer.dump()));
   if (JsonToInt(JsonMember(answer, "result")) != kBackendSuccess) return false;
   if (!flags.apply_commands) return true;
 
