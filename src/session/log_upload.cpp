@@ -44,7 +44,7 @@ std::vector<fs::path> List(const fs::path& directory) {
   return paths;
 }
 
-/// Passwords and enrolment codes are nobody's business who reads logs.
+/// Passwords, enrolment codes and the leave to film a desktop are nobody's business who reads logs.
 bool MaskSecrets(const fs::path& settings) {
   KeyFile file;
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(1);
@@ -56,7 +56,7 @@ bool MaskSecrets(const fs::path& settings) {
         g_key_file_get_keys(file.get(), *group, nullptr, nullptr), g_strfreev);
     for (gchar** key = keys.get(); key && *key; ++key) {
       const std::string name = LowerCase(*key);
-      for (const char* word : {"pw", "pass", "code"})
+      for (const char* word : {"pw", "pass", "code", "restoretoken"})
         if (name.find(word) != name.npos) g_key_file_set_string(file.get(), *group, *key, "******");
     }
   }

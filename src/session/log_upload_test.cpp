@@ -51,7 +51,8 @@ TEST_F(UploadTest, SendsWhatItCollects) {
   Write(user / "agent_db.txt", "private");
   Write(program / "config/ssl/key.pem", "private");
   Write(program / "config/global.conf",
-        "[INSTALL]\nFallbackPassword=private\n[RMM]\nrmm_code=private\nPW=private\n");
+        "[INSTALL]\nFallbackPassword=private\n[RMM]\nrmm_code=private\nPW=private\n"
+        "PortalScreencastRestoreToken=private\n");
   fs::create_symlink("/etc/passwd", user / "link.log");
   Write(user / "holes.log", "grows");
   fs::resize_file(user / "holes.log", 300 << 20);
