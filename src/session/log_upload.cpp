@@ -170,6 +170,7 @@ bool LogUpload::Upload(Reason reason) {
   // An answer of success means nothing while no file went up.
   const int status = count > 0 ? reported : error == kHttpOk ? 0 : error;
   if (reason == FOR_USER) {
+    if (status == kHttpOk) Registry::Instance().WriteString("LastUploadLog", session_code);
     LogInfo(LOG_QMF, "[{}] Notify UI with log uploading, status code = {}", kTag, status);
     g_PipeMgrs.Send(PIPE_GUI, QMFEAT_NOTIFY_BE_SERVER_UPLOAD_LOG, status, session_code);
   }
