@@ -40,8 +40,12 @@ int RunHere(const std::string& program, const std::vector<std::string>& argument
   return pid > 0 && WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
 
-int Dialogue(const char* kind, const std::string& text) {
-  return RunHere("zenity", {kind, "--title=Quillmere KIV", "--width=360", "--text=" + text});
+int Dialogue(const std::string& kind, const std::string& text) {
+  if (System("command -v zenity >/dev/null") == 0)
+    return RunHere("zenity", {kind, "--title=Quillmere KIV", "--width=360", "--text=" + text});
+  // KDE and Xfce bring none, and nobody sees what is printed after a double click.
+  return RunHere("xmessage", {"-center", "-title", "Quillmere KIV", "-buttons",
+                              kind == "--question" ? "Yes:0,No:1" : "OK:0", text});
 }
 
 /// ldd's lines on the libraries that the program lacks.
@@ -68,7 +72,11 @@ bool InstallLibraries(const std::string& program, const std::vector<std::string>
     fprintf(stderr, "As root this installs them: %s\n", installation);
     return false;
   }
-  return RunHere("pkexec", {"bash", "-c", installation}) == 0;
+  if (RunHere("pkexec", {"bash", "-c", installation}) == 0) return true;
+  Dialogue("--error",
+           std::string("The dependencies could not be installed. As root this does it:\n") +
+               installation);
+  return false;
 }
 
 /// What keeps the service from running in this session; empty when nothing does.
