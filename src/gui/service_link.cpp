@@ -16,7 +16,7 @@
 
 namespace {
 
-// Less than the 10 s after which the on-demand service shows its share code without the window:
+// Less than the 20 s after which the on-demand service shows its share code without the window:
 // viewers who came by that code would be cut off when the window gives up.
 constexpr std::chrono::seconds kConnectLimit{7};
 constexpr unsigned kTryPause = 1;                         // s

@@ -18,7 +18,7 @@
 namespace {
 
 constexpr int kNoServiceToken = 40409;  // the answer's messages say why
-constexpr int kWindowPatience = 10;     // seconds
+constexpr int kWindowPatience = 20;     // seconds
 
 /// Shows the code while the edition's own window is not there. Closing it ends the service.
 /// The window has no time limit, so nobody waits for this thread.
