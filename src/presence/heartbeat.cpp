@@ -59,6 +59,7 @@ int QMSZorBEStateBESendHBeat::SendHeartbeat() {
       LogInfo(LOG_QMF, "[{}] COMMAND {}, server UUID = {}", kTag, "change_uuid", mach_.DeviceId());
       if (const std::string id = CreateServerUUID(); !id.empty()) {  // else the old one serves on
         LogInfo(LOG_QMF, "[{}] New server UUID = {}", kTag, id);
+        env_.share_code_ = "";  // it was for the old one
         env_.RequestNewLogin();
         env_.login_ended_ = true;
         code = NEW_LOGIN;
