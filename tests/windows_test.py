@@ -84,6 +84,23 @@ class Windows(unittest.TestCase):
         self.assertIsNone(pipe.recv())
         self.assertEqual(window.wait(10), 0)
 
+    def test_the_on_demand_window_speaks_the_users_language(self):
+        subprocess.run(["localedef", "-i", "eo", "-f", "UTF-8", self.place / "eo.UTF-8"], check=True)
+        subprocess.run(["mount", "-t", "tmpfs", "none", "/usr/share/locale"], check=True)
+        catalogue = pathlib.Path("/usr/share/locale/eo/LC_MESSAGES/com.quillmere.kiv.mo")
+        catalogue.parent.mkdir(parents=True)
+        subprocess.run(["msgfmt", "-o", catalogue, "-"], check=True, text=True, input="""
+            msgid "" msgstr "Content-Type: text/plain; charset=UTF-8\\n"
+            msgid "Quillmere KIV" msgstr "Quillmere ĈI TIE"
+            msgid "Send Debug logs" msgstr "Sendi protokolojn" """)
+        usual = self.desktop.environment
+        self.addCleanup(setattr, self.desktop, "environment", usual)
+        self.desktop.environment = usual | {"LANG": "eo.UTF-8", "LOCPATH": str(self.place)}
+        pipe = Pipe.on_demand(self.place, "QMFeatureKIV.sock")
+        self.start(pipe, "QMStreamerKIV", title="Quillmere ĈI TIE", hello=True)
+        self.x("key", "--delay", "80", "F10", "Down", "Return")
+        self.desktop.focus("Sendi protokolojn")
+
     def test_a_gateway_out_of_reach_takes_the_keyboard_once(self):
         config = self.place / "config"
         config.mkdir()

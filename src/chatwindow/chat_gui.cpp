@@ -1,12 +1,11 @@
 #include "chatwindow/chat_gui.h"
 
-#include <libintl.h>
-
 #include <algorithm>
 #include <iterator>
 
 #include "dbus/glib_pointers.h"
 #include "gui/signals.h"
+#include "gui/translate.h"
 
 namespace {
 
@@ -23,11 +22,6 @@ constexpr char kStyle[] =
     "textview { font-size: 11pt; } textview text { background-color: white; color: #1e1e1e; }"
     "textview:disabled text { background-color: #e8e8e7; }"
     "textview text selection { background-color: #3584e4; color: white; }";
-
-std::string WithName(const char* format, const std::string& name) {
-  std::string text = Translate(format);
-  return text.replace(text.find("%s"), 2, name);
-}
 
 std::string Now(const char* format) {
   const Owned<GDateTime, g_date_time_unref> now(g_date_time_new_now_local());
@@ -56,8 +50,6 @@ void ScrollToEndLater(GtkTextView* view) {
 }
 
 }  // namespace
-
-const char* Translate(const char* text) { return gettext(text); }
 
 ChatGui::ChatGui(bool in_session, Events events)
     : in_session_(in_session), events_(std::move(events)), window_(ui_.Get("window-chat")) {
@@ -105,14 +97,14 @@ bool ChatGui::Join(const std::string& id, const std::string& name) {
   const char* colour = kUserColours[joined_ % std::size(kUserColours)];
   if (!users_.emplace(id, User{name, colour}).second) return false;
   ++joined_;
-  ShowSystemLine(WithName("%s has joined the chat session.", name));
+  ShowSystemLine(Fill(Translate("%s has joined the chat session."), name));
   return true;
 }
 
 void ChatGui::Leave(const std::string& id) {
   const auto user = users_.find(id);
   if (user == users_.end()) return;
-  ShowSystemLine(WithName("%s has left the the chat session.", user->second.name));
+  ShowSystemLine(Fill(Translate("%s has left the the chat session."), user->second.name));
   users_.erase(user);
 }
 

@@ -67,6 +67,3 @@ class ChatGui : public std::enable_shared_from_this<ChatGui> {
   size_t joined_ = 0;  // ever
   bool closed_ = false;
 };
-
-/// The text in the user's language.
-const char* Translate(const char* text);

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "dbus/glib_pointers.h"
+#include "gui/translate.h"
 #include "pipe/pipe_messages.h"
 
 namespace {

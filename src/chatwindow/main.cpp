@@ -1,13 +1,12 @@
 #include <glib-unix.h>
-#include <libintl.h>
 
-#include <clocale>
 #include <csignal>
 #include <cstdio>
 
 #include "chatwindow/chat_program.h"
 #include "dbus/glib_pointers.h"
 #include "gui/signals.h"
+#include "gui/translate.h"
 
 namespace {
 
@@ -24,10 +23,7 @@ void EndDialogs() {
 
 int main(int argc, char** argv) {
   g_setenv("G_MESSAGES_DEBUG", "all", TRUE);
-  setlocale(LC_ALL, "");
-  bindtextdomain(kDomain, "/usr/share/locale");
-  bind_textdomain_codeset(kDomain, "UTF-8");
-  textdomain(kDomain);
+  BindTranslations(kDomain);
 
   char* socket_option = nullptr;
   const GOptionEntry options[] = {

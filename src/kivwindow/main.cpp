@@ -10,6 +10,7 @@
 #include "gui/service_link.h"
 #include "gui/signals.h"
 #include "gui/status_proxy.h"
+#include "gui/translate.h"
 #include "kivwindow/connection_status.h"
 #include "kivwindow/main_window.h"
 #include "kivwindow/setting_windows.h"
@@ -23,6 +24,7 @@ using Clock = std::chrono::steady_clock;
 constexpr auto kConnectLimit = std::chrono::seconds(15);
 constexpr auto kGatewayPatience = std::chrono::seconds(6);
 constexpr int kUploaded = 200;
+constexpr char kName[] = "com.quillmere.kiv";  // of the application and its translations
 
 /// The on-demand edition's window and its connection to the service, which ends with it.
 class Program {
@@ -82,13 +84,13 @@ class Program {
 
   /// By a program that outlives this one.
   static void TellWhyNoWindowComes() {
-    const char* command[] = {"zenity",
-                             "--error",
-                             "--title=Quillmere KIV",
-                             "--width=360",
-                             "--text=Quillmere KIV does not get through to its service. Another "
-                             "program on this computer may have taken its place.",
-                             nullptr};
+    const std::string text =
+        std::string("--text=") +
+        Translate(
+            "Quillmere KIV does not get through to its service. Another program on this computer "
+            "may have taken its place.");
+    const char* command[] = {"zenity",      "--error",    "--title=Quillmere KIV",
+                             "--width=360", text.c_str(), nullptr};
     g_spawn_async(nullptr, const_cast<char**>(command), nullptr, G_SPAWN_SEARCH_PATH, nullptr,
                   nullptr, nullptr, nullptr);
   }
@@ -181,10 +183,11 @@ int main(int argc, char** argv) {
   setvbuf(stdout, nullptr, _IOLBF, 0);
   g_setenv("G_MESSAGES_DEBUG", "all", TRUE);
   g_message("QuillmereKIV start, PID: %d", getpid());
+  BindTranslations(kName);
 
   // A second start in the same session only raises the window of the first.
   const Owned<GtkApplication, g_object_unref> application(
-      gtk_application_new("com.quillmere.kiv", G_APPLICATION_DEFAULT_FLAGS));
+      gtk_application_new(kName, G_APPLICATION_DEFAULT_FLAGS));
   std::unique_ptr<Program> program;
   On(application.get(), "activate", [&program](GApplication* self) {
     if (program) return program->Present();

@@ -1,6 +1,7 @@
 #include "kivwindow/main_window.h"
 
 #include "gui/signals.h"
+#include "gui/translate.h"
 
 namespace {
 
@@ -114,11 +115,11 @@ void MainWindow::ShowUsers(const std::vector<std::string>& users) {
 
   std::string text = PlainText(users.front()), tooltip = text;
   if (users.size() > 1) {
-    text = std::to_string(users.size()) + " active sessions";
+    text = Fill(Translate("%d active sessions"), std::to_string(users.size()));
     tooltip.clear();
     for (const std::string& user : users)
       tooltip +=
-          (tooltip.empty() ? "Remote session (" : "\nRemote session (") + PlainText(user) + ")";
+          (tooltip.empty() ? "" : "\n") + Fill(Translate("Remote session (%s)"), PlainText(user));
   }
   gtk_label_set_text(ui_.Get<GtkLabel>("label_main_user"), text.c_str());
   gtk_widget_set_tooltip_text(ui_.Get("hbox_main_user"), tooltip.c_str());

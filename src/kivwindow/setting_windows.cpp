@@ -7,6 +7,7 @@
 #include "base/registry.h"
 #include "dbus/glib_pointers.h"
 #include "gui/signals.h"
+#include "gui/translate.h"
 #include "kivwindow/main_window.h"
 
 namespace {
@@ -40,23 +41,23 @@ std::string ReadWithDefault(const char* key, const char* fallback) {
 }
 
 std::string VersionText() {
-  std::string text = "Version " + ReadWithDefault("CloudVersion", kFirstVersion);
+  std::string text =
+      std::string(Translate("Version")) + " " + ReadWithDefault("CloudVersion", kFirstVersion);
   if (IsCloudServerID245()) return text;
   const std::string region = ReadWithDefault("CloudRegion", "US");
-  return text + " (Service Region: " + (region == "US" ? "Global" : region) + ")";
+  return text + " (" + Translate("Service Region") + ": " +
+         (region == "US" ? Translate("Global") : region) + ")";
 }
 
 }  // namespace
 
 AboutWindow::AboutWindow(GtkWindow* parent) : ui_(Describe("MenuAbout.ui")) {
-  SetUp(ui_.Get<GtkWindow>("window_about"), parent, "About");
+  SetUp(ui_.Get<GtkWindow>("window_about"), parent, Translate("About"));
   SetPicture(ui_.Get<GtkImage>("image_about"), std::string(kAssets) + "pic_about_logo.png");
   gtk_label_set_text(ui_.Get<GtkLabel>("label_version"), PlainText(VersionText()).c_str());
 
   auto* label = ui_.Get<GtkLabel>("label_notice");
-  std::string notice = gtk_label_get_text(label);
-  notice.replace(notice.find("%s"), 2, kYear);
-  gtk_label_set_text(label, notice.c_str());
+  gtk_label_set_text(label, Fill(gtk_label_get_text(label), kYear).c_str());
 }
 
 std::optional<GatewayAddress> ParseGatewayAddress(std::string text) {
@@ -80,7 +81,7 @@ std::optional<GatewayAddress> ParseGatewayAddress(std::string text) {
 
 GatewayWindow::GatewayWindow(GtkWindow* parent, std::function<void()> connect)
     : ui_(Describe("MenuGatewayAddress.ui")), connect_(std::move(connect)) {
-  SetUp(ui_.Get<GtkWindow>("window_gateway_address"), parent, "Gateway Address");
+  SetUp(ui_.Get<GtkWindow>("window_gateway_address"), parent, Translate("Gateway Address"));
   Registry& registry = Registry::Instance();
   const std::string server = registry.ReadString("CloudUserServer");
   const int port = registry.ReadInt("CloudUserPort");
@@ -93,11 +94,11 @@ GatewayWindow::GatewayWindow(GtkWindow* parent, std::function<void()> connect)
 void GatewayWindow::Connect() {
   const auto address =
       ParseGatewayAddress(gtk_entry_get_text(ui_.Get<GtkEntry>("entry-gateway_edit")));
-  if (!address) return ShowMessage("This is no address of a gateway.", true, true);
+  if (!address) return ShowMessage(Translate("This is no address of a gateway."), true, true);
   if (!Registry::Instance().Change(
           {{"CloudUserPort", std::to_string(address->port)}, {"CloudUserServer", address->server}}))
-    return ShowMessage("The address could not be stored.", true, true);
-  ShowMessage("Connecting ...", false, false);
+    return ShowMessage(Translate("The address could not be stored."), true, true);
+  ShowMessage(Translate("Connecting ..."), false, false);
   connect_();
 }
 
@@ -107,7 +108,9 @@ void GatewayWindow::Hide() {
   gtk_widget_hide(ui_.Get("window_gateway_address"));
 }
 
-void GatewayWindow::ShowFailure() { ShowMessage("Failed to connect to gateway.", true, true); }
+void GatewayWindow::ShowFailure() {
+  ShowMessage(Translate("Failed to connect to gateway."), true, true);
+}
 
 void GatewayWindow::ShowMessage(const char* text, bool error, bool may_connect) {
   auto* label = ui_.Get<GtkLabel>("label_gateway_status");
@@ -119,7 +122,7 @@ void GatewayWindow::ShowMessage(const char* text, bool error, bool may_connect) 
 
 DebugLogWindow::DebugLogWindow(GtkWindow* parent, bool gateway, std::function<bool()> send)
     : ui_(Describe("MenuSendDebugLog.ui")) {
-  SetUp(ui_.Get<GtkWindow>("window_send_debug_logs"), parent, "Send Debug logs");
+  SetUp(ui_.Get<GtkWindow>("window_send_debug_logs"), parent, Translate("Send Debug logs"));
   gtk_widget_set_visible(ui_.Get("button_send_debug_logs"), !gateway);
   On(ui_.Get("button_send_debug_logs"), "clicked", [this, send = std::move(send)](GtkButton*) {
     if (!send()) return;
@@ -129,19 +132,22 @@ DebugLogWindow::DebugLogWindow(GtkWindow* parent, bool gateway, std::function<bo
   GLibError error;
   const GLibPtr<char> folder(
       g_filename_to_uri((GetExeDir() + "/log").c_str(), nullptr, error.out()));
-  const GLibPtr<char> markup(g_markup_printf_escaped(
-      "<a href=\"%s\">Open log folder</a> to manually retrieve the debug log and send to us "
-      "through email. Please send all the log files in the folder.",
-      folder ? folder.get() : ""));
-  gtk_label_set_markup(ui_.Get<GtkLabel>("label_open_logs_folder"), markup.get());
+  const GLibPtr<char> link(g_markup_escape_text(folder ? folder.get() : "", -1));
+  const std::string markup = Fill(
+      Translate(
+          "<a href=\"%s\">Open log folder</a> to manually retrieve the debug log and send to us "
+          "through email. Please send all the log files in the folder."),
+      link.get());
+  gtk_label_set_markup(ui_.Get<GtkLabel>("label_open_logs_folder"), markup.c_str());
 }
 
 void DebugLogWindow::ShowResult(bool sent, const std::string& log_id) {
   SetSending(false);
   gtk_widget_set_visible(ui_.Get("vbox_log_id"), sent && !log_id.empty());
   if (!sent)
-    return ShowMessage("Failed. Please try again or use \"Open log folder\" to send.", true);
-  ShowMessage("Debug log has been sent to Quillmere support team successfully.", false);
+    return ShowMessage(Translate("Failed. Please try again or use \"Open log folder\" to send."),
+                       true);
+  ShowMessage(Translate("Debug log has been sent to Quillmere support team successfully."), false);
   gtk_label_set_text(ui_.Get<GtkLabel>("label_log_id"), PlainText(log_id).c_str());
 }
 
