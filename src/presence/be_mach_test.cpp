@@ -173,7 +173,7 @@ TEST_F(BackendMachTest, SettingsOfAnotherBackEndAreForgottenOnlyAfterALogin) {
     ASSERT_TRUE(Eventually(waits));
     if (c.logged_in) {
       mach_->Signal(PROSIG_SYS2BE_LOGIN);
-      ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+      ASSERT_TRUE(Rests());
       mach_->env_.user_offline_ = true;
       mach_->Offline();
       ASSERT_TRUE(Eventually(waits));
@@ -196,7 +196,7 @@ TEST_F(BackendMachTest, SettingsOfAnotherBackEndAreForgottenOnlyAfterALogin) {
 TEST_F(BackendMachTest, SettingsThatCannotBeReadForAWhileAreKept) {
   Start();
   ASSERT_TRUE(Present(1));
-  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  ASSERT_TRUE(Rests());
   const fs::path file = directory_ / "config/global.conf";
   fs::copy(file, directory_ / "good");
   std::ofstream(file, std::ios::app) << "a line without its sign\n";
@@ -211,13 +211,13 @@ TEST_F(BackendMachTest, SettingsThatCannotBeReadForAWhileAreKept) {
 TEST_F(BackendMachTest, TheOldTeamsOrderToLeaveKeepsTheNewEnrolment) {
   Start();
   ASSERT_TRUE(Present(1));
-  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  ASSERT_TRUE(Rests());
   const std::string id = CreateServerUUID();
   Registry::Instance().WriteString("CloudTeamCode", "TEAM2");
   Registry::Instance().WriteString("CloudTeamTag", "tag2");
   mach_->Signal(PROSIG_SYS2BE_INITHB_UPDATE);
   ASSERT_TRUE(backend_.WaitFor("POST /servers", 2));
-  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  ASSERT_TRUE(Rests());
   mach_->Signal(PROSIG_SYS2BE_FORCE_RESTART);
   ASSERT_TRUE(backend_.WaitFor("POST /servers", 3));
   EXPECT_EQ(backend_.Requests("DELETE /unlink_qms")[0].path, std::string("/unlink_qms/") + kUuid);
@@ -230,8 +230,7 @@ TEST_F(BackendMachTest, TheOldTeamsOrderToLeaveKeepsTheNewEnrolment) {
 TEST_F(BackendMachTest, SignalsLeadToTheirRequests) {
   Start();
   ASSERT_TRUE(Present(1));
-  auto resting = [this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; };
-  ASSERT_TRUE(Eventually(resting));
+  ASSERT_TRUE(Rests());
 
   backend_.Answer("GET /policy_cmd",
                   {{"result", 20200}, {"commands", {{"disconn_sessions", "12, x,0,7"}}}});
@@ -242,12 +241,12 @@ TEST_F(BackendMachTest, SignalsLeadToTheirRequests) {
   mach_->Signal(PROSIG_SYS2BE_POLICY_UPDATE, 6);  // while the machine is busy with the first
   ASSERT_TRUE(backend_.WaitFor("GET /policy_cmd", 2));
   EXPECT_EQ(backend_.Requests("GET /policy_cmd")[1].path, "/policy_cmd/6");
-  ASSERT_TRUE(Eventually(resting));
+  ASSERT_TRUE(Rests());
   EXPECT_EQ(sessions_.disconnected, (std::vector<int64_t>{12, 7}));
 
   mach_->Signal(PROSIG_SYS2BE_INITHB_UPDATE);
   EXPECT_TRUE(backend_.WaitFor("POST /servers", 2));
-  ASSERT_TRUE(Eventually(resting));
+  ASSERT_TRUE(Rests());
   EXPECT_EQ(backend_.Count("PUT /user"), 1);
 
   mach_->Disconnect(20);
@@ -285,7 +284,7 @@ TEST_F(BackendMachTest, OrdersOfThePolicyAreCarriedOut) {
   interrupts = 0;
   auto before = signal(SIGINT, [](int) { ++interrupts; });
   backend_.Answer("DELETE /servers", kOk);
-  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  ASSERT_TRUE(Rests());
   mach_->Signal(PROSIG_SYS2BE_POLICY_UPDATE, 1);
   EXPECT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::EXIT; }));
   EXPECT_TRUE(Eventually([] { return interrupts == 1; }));
@@ -308,7 +307,7 @@ TEST_F(BackendMachTest, RmmCodeAloneLogsInUntilTheBackEndTakesItBack) {
   EXPECT_EQ(server["extra_info"]["force_auth_rmm"], 16 | 32);
 
   backend_.Answer("POST /servers", {{"result", 50000}, {"commands", {{"rm_rmm", true}}}});
-  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  ASSERT_TRUE(Rests());
   while (backend_.Count("POST /servers") < 2) {
     mach_->Signal(PROSIG_SYS2BE_INITHB_UPDATE);
     std::this_thread::sleep_for(10ms);
@@ -413,15 +412,15 @@ TEST_F(BackendMachTest, LogsOutTheIdThatIsOnline) {
   backend_.Answer("DELETE /servers", kOk);
   Start();
   ASSERT_TRUE(Present(1));
-  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  ASSERT_TRUE(Rests());
   const std::string second = CreateServerUUID();  // as the utility does for a new enrolment
   mach_->Signal(PROSIG_SYS2BE_INITHB_UPDATE);
   ASSERT_TRUE(backend_.WaitFor("POST /servers", 2));
   EXPECT_EQ(Json::parse(backend_.Requests("POST /servers")[1].body)["server"]["dev_uuid"], kUuid);
-  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  ASSERT_TRUE(Rests());
   mach_->Signal(PROSIG_SYS2BE_DISCONNECT);
   ASSERT_TRUE(backend_.WaitFor("DELETE /servers"));
-  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  ASSERT_TRUE(Rests());
   CreateServerUUID();
   mach_->env_.user_offline_ = true;
   mach_->Offline();
@@ -472,7 +471,7 @@ TEST_F(BackendMachTest, ComesBackFromALogoutForANewLogin) {
   ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGIN; }));
   mach_->Signal(PROSIG_SYS2BE_LOGIN);
   ASSERT_TRUE(Present(1));
-  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  ASSERT_TRUE(Rests());
   mach_->env_.RequestNewLogin();
   mach_->Signal(PROSIG_SYS2BE_LOGOUT);
   EXPECT_TRUE(backend_.WaitFor("PUT /user", 2));

@@ -62,7 +62,7 @@ TEST_F(BackendMachTest, ViewersDoNotWaitForTheFirstNewLogin) {
     SCOPED_TRACE(c.key);
     Start(200ms);
     ASSERT_TRUE(Present(1));
-    ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+    ASSERT_TRUE(Rests());
     const int logins = backend_.Count("PUT /user"), requests = backend_.Count(c.key);
     backend_.Answer(c.key, {{"result", 41406}});
     const auto begin = steady_clock::now();
@@ -83,7 +83,7 @@ TEST_F(BackendMachTest, TheEndDuringABackOffLogsOutToo) {
   backend_.Answer("DELETE /servers", kOk);
   Start(50ms);
   ASSERT_TRUE(Present(1));
-  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  ASSERT_TRUE(Rests());
   mach_->Disconnect(10);
   ASSERT_TRUE(Eventually([this] { return mach_->env_.retry_countdown_ > 0; }));
   g_QuitRequested = true;
@@ -153,7 +153,7 @@ TEST_F(BackendMachTest, IdThatCannotBeStoredCostsNoLogin) {
 TEST_F(BackendMachTest, ManyChangesOfTheUserAreToldOnceAndHoldNothingUp) {
   Start();
   ASSERT_TRUE(Present(1));
-  ASSERT_TRUE(Eventually([this] { return mach_->CurrentIndex() == Mach::WAIT_LOGOUT; }));
+  ASSERT_TRUE(Rests());
   backend_.AnswerLate("POST /servers");
   for (int change = 0; change < 10; ++change) ChangeUser();
   ASSERT_TRUE(backend_.WaitFor("POST /servers", 2));

@@ -132,6 +132,13 @@ class BackendMachTest : public testing::Test {
            Eventually(DBus::Service::GetBackendConnected) &&
            mach_->env_.share_code_.Get() == "SECRET1";
   }
+  /// Nothing is under way, nor due at once like the heartbeat after each report of the device, in
+  /// which a signal could get lost.
+  bool Rests() {
+    return Eventually([this] {
+      return mach_->CurrentIndex() == Mach::WAIT_LOGOUT && mach_->env_.next_wait_ > 0;
+    });
+  }
   /// Puts a program into the test's directory that takes the place of the system's, and tells its
   /// arguments in the file "called".
   void Replace(const std::string& program) {
