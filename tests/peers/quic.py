@@ -16,6 +16,8 @@ import threading
 from relay import LinkClosed
 from viewer import Link
 
+REGISTRATION, ANSWER = 1, 4  # commands of a host
+
 
 class QuicRelay:
     """`pem` holds a certificate that the host trusts, for "127.0.0.1", and its key."""
@@ -34,19 +36,19 @@ class QuicRelay:
         """What the relay adds to its qms_connect answer."""
         return {"quic": {"ip": "127.0.0.1", "port": self.port}}
 
-    def receive(self, timeout=15):
-        """The next command of a host."""
-        if not select.select([self.process.stdout], [], [], timeout)[0]:
-            raise TimeoutError("no command of a host by QUIC")
-        line = self.process.stdout.readline()
-        if not line:
-            raise LinkClosed
-        return json.loads(line)
+    def receive(self, command, timeout=15):
+        """A host's next `command`; the hosts of viewers that are gone still send theirs."""
+        while select.select([self.process.stdout], [], [], timeout)[0]:
+            line = self.process.stdout.readline()
+            if not line:
+                raise LinkClosed
+            if (message := json.loads(line))["cmd"] == command:
+                return message
+        raise TimeoutError("no command of a host by QUIC")
 
     def connect(self, turn=False):
         """Brings a viewer to the host that registers, or has done so."""
-        while self.receive()["cmd"] != 1:
-            pass
+        self.receive(REGISTRATION)
         viewer = subprocess.Popen(
             [self.program, "--viewer", "0"] + [f"127.0.0.1:{self.port}"] * turn,
             stdin=subprocess.PIPE, stdout=subprocess.PIPE, env=self.environment)
@@ -55,7 +57,7 @@ class QuicRelay:
                 "stun": {"enable": not turn, "address": address},
                 "direct": {"enable": False, "address": []}}
         self.process.stdin.write(json.dumps({"cmd": 3, "bind": bind}).encode() + b"\n")
-        if self.receive().get("result") != 1:
+        if self.receive(ANSWER)["result"] != 1:
             raise AssertionError("the host refused the viewer")
         return QuicLink(_Stream(viewer))
 
