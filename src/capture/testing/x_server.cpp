@@ -94,6 +94,8 @@ XServer::XServer(std::string program, std::string arguments) {
 
 XServer::~XServer() {
   if (pid_ > 0) {
+    // The next server may get this number, and what still runs here must not reach for it.
+    if (GetProcessEnv("DISPLAY") == display_) UnsetProcessEnv("DISPLAY");
     kill(pid_, SIGTERM);
     kill(pid_, SIGCONT);
     waitpid(pid_, nullptr, 0);
