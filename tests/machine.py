@@ -14,10 +14,11 @@ import sys
 import tempfile
 import time
 
+PROJECT = pathlib.Path(__file__).resolve().parents[1]
 SYSTEM_BUS = "/run/dbus/system_bus_socket"
 BUS_CONFIG = """<busconfig><type>{kind}</type><auth>EXTERNAL</auth>
 <listen>unix:path={path}</listen>{policy}</busconfig>"""
-POLICY = pathlib.Path(__file__).resolve().parents[1] / "config/com.quillmere.streamer.conf"
+POLICY = PROJECT / "config/com.quillmere.streamer.conf"
 # What an installation is allowed on the usual system bus stands in its own file.
 BUS_POLICY = {
     "system": f"""<policy context="default"><allow user="*"/><deny own="*"/>
@@ -44,6 +45,8 @@ def enter_namespaces():
     for place in ("/run", "/sys/fs/cgroup", "/dev/shm", "/tmp/.X11-unix"):
         subprocess.run(["mount", "-t", "tmpfs", "-o", "mode=1777", "none", place], check=True)
     subprocess.run(["ip", "link", "set", "lo", "up"], check=True)
+    # Its users may not be able to read the project.
+    shutil.copytree(PROJECT / "deps/pulseaudio", "/run/pulseaudio")
 
 
 def wait_for(what, seconds=10.0):
@@ -222,8 +225,8 @@ class Desktop:
 
     def start_sound(self):
         self.sound = self.spawn(
-            "pulseaudio", "-n", "--daemonize=no", "--exit-idle-time=-1", "--log-level=error",
-            "-L", "module-native-protocol-unix",
+            "/run/pulseaudio/pulseaudio", "-n", "--daemonize=no", "--exit-idle-time=-1",
+            "--log-level=error", "-L", "module-native-protocol-unix",
             "-L", "module-null-sink sink_name=speaker rate=48000")
         if not wait_for((self.runtime / "pulse/native").exists):
             raise TimeoutError("the sound server did not start")

@@ -40,15 +40,20 @@ class SoundServer {
     const std::string sink = "module-null-sink sink_name=speaker rate=" + std::to_string(kRate);
     const std::string sine = "module-sine frequency=" + std::to_string(static_cast<int>(kTone));
     std::filesystem::remove(socket);  // of a killed server
+    const std::string program = directory + "/pulseaudio";
     pid_ = fork();
     if (pid_ == 0) {
       prctl(PR_SET_PDEATHSIG, SIGKILL);
-      if (getuid() == 0 && (seteuid(0) != 0 || setuid(kNobody) != 0)) _exit(1);
+      if (getuid() == 0 && seteuid(0) != 0) _exit(1);
+      // Its user may not be able to read the project.
+      using enum std::filesystem::copy_options;
+      std::filesystem::copy(SOUND_SERVER, program, recursive | skip_existing);
+      if (getuid() == 0 && setuid(kNobody) != 0) _exit(1);
       setenv("HOME", directory.c_str(), 1);
       setenv("XDG_RUNTIME_DIR", directory.c_str(), 1);
-      execlp("pulseaudio", "pulseaudio", "-n", "--daemonize=no", "--exit-idle-time=-1",
-             "--use-pid-file=no", "--log-level=error", "-L", sink.c_str(), "-L", sine.c_str(), "-L",
-             protocol.c_str(), nullptr);
+      execl((program + "/pulseaudio").c_str(), "pulseaudio", "-n", "--daemonize=no",
+            "--exit-idle-time=-1", "--use-pid-file=no", "--log-level=error", "-L", sink.c_str(),
+            "-L", sine.c_str(), "-L", protocol.c_str(), nullptr);
       _exit(127);
     }
     SetProcessEnv("PULSE_SERVER", "unix:" + socket);
@@ -79,8 +84,8 @@ class SoundTest : public testing::Test {
     if (media_) media_->Stop();
     media_.reset();
     server_.reset();
-    dir_.reset();
     ASSERT_TRUE(getuid() != 0 || seteuid(0) == 0);
+    dir_.reset();
   }
 
   void StartSession() {
