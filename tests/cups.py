@@ -19,8 +19,9 @@ def start_cups(processes, **settings):
     with open("/etc/cups/cupsd.conf", "a") as out:
         out.writelines(f"{name} {value}\n" for name, value in settings.items())
     processes.spawn("cupsd", "-f", stderr=subprocess.DEVNULL)
-    if not wait_for(lambda: subprocess.run(["lpstat", "-r"], capture_output=True).stdout
-                    .startswith(b"scheduler is running")):
+    if not wait_for(lambda: subprocess.run(
+            ["lpstat", "-r"], capture_output=True, env={"LANG": "C"}).stdout
+            .startswith(b"scheduler is running")):
         raise TimeoutError("CUPS did not start")
 
 
