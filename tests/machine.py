@@ -37,8 +37,9 @@ def enter_namespaces():
     ends with it. Root only."""
     if not os.environ.get("IN_NAMESPACES"):
         os.environ["IN_NAMESPACES"] = "1"
-        os.execvp("unshare", ["unshare", "-m", "-p", "-n", "--fork", "--kill-child",
-                              "--mount-proc", sys.executable] + sys.argv)
+        os.execv(PROJECT / "script/apart", [
+            "apart", "unshare", "-m", "-p", "-n", "--fork", "--kill-child", "--mount-proc",
+            sys.executable, *sys.argv])
     os.umask(0o022)  # its users share what is made here
     subprocess.run(["mount", "--make-rprivate", "/"], check=True)
     os.makedirs("/tmp/.X11-unix", exist_ok=True)
