@@ -3,7 +3,7 @@
 import os
 import time
 
-from machine import wait_for
+from machine import start_bus, wait_for
 
 PLACE = (20, 300)
 EMPTY = ("500", "600")  # a point in the window where no file is shown
@@ -23,7 +23,11 @@ def make_folder(desktop, name, files=()):
 class FileWindow:
     def __init__(self, desktop, manager, folder):
         self.desktop = desktop
-        self.program = desktop.spawn("dbus-run-session", manager, folder)
+        # The usual bus would first start services of whatever desktop this computer has.
+        bus, uid = desktop.runtime / f"{folder.name}-bus", desktop.user.pw_uid
+        start_bus(desktop.processes, bus, "session", user=uid, group=uid)
+        self.program = desktop.spawn("env", f"DBUS_SESSION_BUS_ADDRESS=unix:path={bus}", manager,
+                                     folder)
         if not wait_for(lambda: self._do("search", "--onlyvisible", "--name", folder.name,
                                          "windowfocus", "windowsize", 600, 400,
                                          "windowmove", *PLACE), 20):
