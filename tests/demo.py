@@ -36,7 +36,7 @@ def say(text):
 def furnish(desktop, clock_window):
     """A terminal to type into, something that moves, and a tone."""
     desktop.spawn("xsetroot", "-solid", "#20445c").wait()
-    desktop.spawn("xterm", "-geometry", "72x24+60+80", "-fa", "Monospace", "-fs", "12",
+    desktop.spawn("xterm", "-geometry", "72x24+60+80", "-fa", "DejaVu Sans Mono", "-fs", "12",
                   "-T", "Terminal", "-e", "sh", "-i")
     # Its user may not be able to read the folder that it was built in.
     desktop.spawn(shutil.copy(clock_window, desktop.home), *CLOCK)
