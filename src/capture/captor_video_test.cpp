@@ -322,6 +322,16 @@ TEST_F(CaptorTest, StillScreenCostsLittleAndChangesGoOutAtOnce) {
   const auto start = std::chrono::steady_clock::now();
   for (int i = 0; std::chrono::steady_clock::now() < start + 1s; ++i) changes[0](i);
   EXPECT_LE(encoder.pending(), 32u);
+
+  // A driver that tells nothing of what it draws costs more, but is followed.
+  for (const uint8_t grey : {64, 128, 192}) {
+    std::this_thread::sleep_for(500ms);
+    const auto drawn = std::chrono::steady_clock::now();
+    server->PaintUntold(grey);
+    EXPECT_TRUE(encoder.Next(
+        [=](const Picture& picture) { return Shows(picture, 9, 9, grey * 0x010101u); }));
+    EXPECT_LT(std::chrono::steady_clock::now() - drawn, grey == 64 ? 1500ms : 500ms);
+  }
 }
 
 TEST_F(CaptorTest, StillScreenKeepsNoWishWaiting) {

@@ -43,6 +43,7 @@ class CaptorVideoX11 : public ScreenCaptor {
   bool Changed(const MonitorView& monitor, bool with_pointer) override {
     return watch_.Changed(monitor, with_pointer);
   }
+  void MissedChange() override { watch_.MissedChange(); }
   void WaitForChange(std::chrono::milliseconds time) override { watch_.Wait(time); }
 
   /// Null on failure.

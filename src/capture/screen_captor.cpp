@@ -213,8 +213,10 @@ bool ScreenCaptor::CaptureFrame() {
     return true;
   }
   const bool with_pointer = cursor_blending_;
-  const bool repeated = !Changed(monitor_, with_pointer);
-  const uint8_t* picture = repeated ? frame_pkg_.data : Grab(monitor_, with_pointer);
+  // Drivers are known that tell of a change before it can be read, or never.
+  const bool changed = Changed(monitor_, with_pointer);
+  if (!changed && repeats_ == 0) still_.assign(frame_pkg_.data, frame_pkg_.data + frame_pkg_.size);
+  const uint8_t* picture = Grab(monitor_, with_pointer);
   if (!picture) {
     env_data_->ReturnPlace(display_index_);
     hand_over.unlock();
@@ -225,6 +227,8 @@ bool ScreenCaptor::CaptureFrame() {
     return true;
   }
   no_image_logged_ = false;
+  const bool repeated = !changed && std::equal(still_.begin(), still_.end(), picture);
+  if (!changed && !repeated && repeats_ > 1) MissedChange();  // else it was told too early
   repeats_ = repeated ? repeats_ + 1 : 0;
 
   frame_pkg_.display_id = monitor_id_;

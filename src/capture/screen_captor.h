@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <string>
+#include <vector>
 
 #include "base/base_event.h"
 #include "base/base_thread.h"
@@ -39,8 +40,10 @@ class ScreenCaptor : public CaptorVideo, public CBaseThread {
   /// The monitor's picture, 32-bit pixels without gaps, which stays until the next call. Null when
   /// there is none yet.
   virtual const uint8_t* Grab(const MonitorView& monitor, bool with_pointer) = 0;
-  /// Whether Grab would give anything new.
+  /// Whether Grab would give anything new, as far as the display tells.
   virtual bool Changed(const MonitorView&, bool /*with_pointer*/) { return true; }
+  /// It did, though Changed had said no.
+  virtual void MissedChange() {}
   /// Waits until that may be so, or for that long.
   virtual void WaitForChange(std::chrono::milliseconds) {}
 
@@ -69,7 +72,8 @@ class ScreenCaptor : public CaptorVideo, public CBaseThread {
   bool no_image_logged_ = false;
   int32_t frame_type_ = 0;
   Clock::time_point next_tick_;
-  int repeats_ = 0;  // frames since the last change
+  int repeats_ = 0;             // frames since the last change
+  std::vector<uint8_t> still_;  // the picture that they repeat
   MediaPkg frame_pkg_;
   std::atomic<bool> frame_out_ = false;  // the encoder has not answered frame_pkg_ yet
   CBaseEvent frame_event_;

@@ -2,6 +2,8 @@
 
 #include <poll.h>
 
+#include <utility>
+
 #include "base/logger.h"
 
 namespace {
@@ -40,13 +42,21 @@ void ScreenWatch::Start() {
 
 void ScreenWatch::BeginPicture(const MonitorView& monitor, bool with_pointer) {
   const auto connection = xcb_.get_connection();
-  if (damage_ == 0 || !connection) return;
-  TakeEvents();
+  if (!connection) return;
+  TakeEvents();  // the pointer's come anyway
+  if (damage_ == 0) return;
   // What is drawn from here on is told anew; what was drawn before is in the picture.
   xcb_damage_subtract(connection.get(), damage_, XCB_NONE, XCB_NONE);
   monitor_ = monitor;
   with_pointer_ = with_pointer;
-  changed_ = false;
+  told_ = std::exchange(changed_, false);
+}
+
+void ScreenWatch::MissedChange() {
+  TakeEvents();
+  if (told_ || changed_ || damage_ == 0) return;  // it came while the picture was read
+  LogInfo(LOG_QMF, "[{}] The display doesn't tell of all changes", kTag);
+  damage_ = 0;
 }
 
 bool ScreenWatch::Changed(const MonitorView& monitor, bool with_pointer) {
@@ -70,6 +80,7 @@ void ScreenWatch::TakeEvents() {
 }
 
 void ScreenWatch::SetPointer(int x, int y) {
+  told_ |= x != pointer_x_ || y != pointer_y_;
   pointer_x_ = x;
   pointer_y_ = y;
 }

@@ -10,7 +10,7 @@
 /// it need not read, convert and encode the same again and again.
 ///
 /// It works on the captor's connection, whose only events are its own. Without the extension
-/// DAMAGE every picture counts as a new one.
+/// DAMAGE, or with a driver that draws without telling it, every picture counts as a new one.
 class ScreenWatch {
  public:
   explicit ScreenWatch(Xcb& xcb) : xcb_(xcb) {}
@@ -23,6 +23,8 @@ class ScreenWatch {
   void SetPointer(int x, int y);
   /// It could not be read.
   void DropPicture() { changed_ = true; }
+  /// It shows something new, though Changed had said no.
+  void MissedChange();
 
   /// Whether a picture of that monitor, with or without the pointer, would show anything new.
   bool Changed(const MonitorView& monitor, bool with_pointer);
@@ -39,6 +41,7 @@ class ScreenWatch {
   bool changed_ = true;
 
   // The picture that was read last.
+  bool told_ = true;  // that it would show something new
   MonitorView monitor_;
   bool with_pointer_ = false;
   int pointer_x_ = 0, pointer_y_ = 0;

@@ -32,9 +32,12 @@ uint32_t Channel(uint32_t value, uint32_t mask) {
 }  // namespace
 
 std::unique_ptr<XServer> XServer::Virtual(int width, int height, int depth) {
+  const std::string directory = MakeDirectory();
   std::ostringstream arguments;
-  arguments << "-screen 0 " << width << "x" << height << "x" << depth;
-  return std::unique_ptr<XServer>(new XServer("/usr/bin/Xvfb", arguments.str()));
+  arguments << "-screen 0 " << width << "x" << height << "x" << depth << " -fbdir " << directory;
+  std::unique_ptr<XServer> server(new XServer("/usr/bin/Xvfb", arguments.str()));
+  server->directory_ = directory;
+  return server;
 }
 
 std::unique_ptr<XServer> XServer::Dummy(int monitors, int depth) {
@@ -110,6 +113,14 @@ void XServer::Kill() {
   // What the server could not remove itself.
   std::filesystem::remove("/tmp/.X" + display_.substr(1) + "-lock");
   std::filesystem::remove("/tmp/.X11-unix/X" + display_.substr(1));
+}
+
+void XServer::PaintUntold(uint8_t grey) {
+  constexpr size_t kBeforePixels = 160 + 256 * 12;  // a header and the colours of a palette
+  const std::string path = directory_ + "/Xvfb_screen0";
+  const std::string pixels(std::filesystem::file_size(path) - kBeforePixels,
+                           static_cast<char>(grey));
+  std::fstream(path, std::ios::in | std::ios::out).seekp(kBeforePixels) << pixels;
 }
 
 void XServer::Freeze() { kill(pid_, SIGSTOP); }

@@ -22,6 +22,8 @@ class XServer {
   const std::string& display() const { return display_; }
   /// Fills a part of the screen, 0xRRGGBB, and waits until it is done.
   void Paint(int x, int y, int width, int height, uint32_t colour);
+  /// Makes the whole screen grey as a driver does that tells nobody; with Xvfb only.
+  void PaintUntold(uint8_t grey);
   /// Kills the server at once, as a crash would.
   void Kill();
   /// Stops answering, as a server does whose graphics card hangs.
