@@ -488,6 +488,17 @@ class Daemon(SessionTest, unittest.TestCase):
             self.see(session)
             session.end()
 
+    def test_a_desktop_that_takes_long_to_start_is_found(self):
+        eve = Desktop("eve", 4714)
+        self.addCleanup(eve.end)
+        self.addCleanup(self.scene.desktop.activate)
+        programs = next(pathlib.Path("/sys/fs/cgroup").rglob("session-c4714.scope/cgroup.procs"))
+        later = programs.rename(programs.with_name("later"))
+        eve.activate()
+        time.sleep(33)  # by itself the service searches during 30 s
+        later.rename(programs)
+        self.assertTrue(wait_for(lambda: self.viewer().open().result == ADMITTED, 20))
+
     def test_an_absent_user_gets_his_sound_back(self):
         def is_mute():
             return "Quillmere" in self.scene.desktop.spawn(

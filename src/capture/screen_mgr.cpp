@@ -77,6 +77,7 @@ ScreenMgr::ScreenMgr(std::shared_ptr<BoostAsio> pool, bool multi_window_supporte
     ActiveSessionMonitor::Instance().DisconnectX();
     const auto limit = Clock::now() + kConnectLimit;
     while (!connected && Clock::now() < limit) {
+      ActiveSessionMonitor::Instance().SearchDisplay();
       std::this_thread::sleep_for(1s);
       connected = ConnectXServer();
     }
@@ -390,6 +391,7 @@ bool ScreenMgr::ReconnectXServer() {
   ReplacePortal(nullptr);
   bool connected = false;
   for (int i = 0; i < kReconnectAttempts && !connected; ++i) {
+    ActiveSessionMonitor::Instance().SearchDisplay();
     if (!Sleep(1s)) return false;
     connected = ConnectXServer();
   }

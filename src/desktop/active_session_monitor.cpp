@@ -18,8 +18,8 @@ using namespace std::chrono_literals;
 
 constexpr auto kPollInterval = 1s;
 constexpr auto kIdleCheckInterval = 60s;
-/// How long after a user change the display is looked for again and again.
-constexpr auto kReconnectWindow = 30s;
+/// How long the display is looked for again and again after a user change, or when it is wanted.
+constexpr auto kSearchTime = 30s;
 
 }  // namespace
 
@@ -47,7 +47,7 @@ ActiveSessionMonitor::ActiveSessionMonitor() {
 }
 
 void ActiveSessionMonitor::Start() {
-  uid_changed_at_ = std::chrono::steady_clock::now();
+  search_begin_ = std::chrono::steady_clock::now();
   if (geteuid() != 0) return;
   ended_ = false;
   thread_ = std::thread([this] {
@@ -103,10 +103,12 @@ void ActiveSessionMonitor::Run() {
 }
 
 void ActiveSessionMonitor::FollowActiveUser() {
-  // The search begins anew when a disk answers again: the display's key may lie there.
-  if (const unsigned ended = GivenUpCall::CountEnded(); std::exchange(ended_calls_, ended) != ended)
-    uid_changed_at_ = std::chrono::steady_clock::now();
-  if (std::chrono::steady_clock::now() - uid_changed_at_ < kReconnectWindow && !xcb_.Connected()) {
+  // The display's key may lie on a disk that answers again.
+  const unsigned ended = GivenUpCall::CountEnded();
+  const bool answers_again = std::exchange(ended_calls_, ended) != ended;
+  if (display_wanted_.exchange(false) || answers_again)
+    search_begin_ = std::chrono::steady_clock::now();
+  if (std::chrono::steady_clock::now() - search_begin_ < kSearchTime && !xcb_.Connected()) {
     std::lock_guard lock(mutex_);
     SetupSessionEnv();
   }
@@ -129,7 +131,7 @@ void ActiveSessionMonitor::FollowActiveUser() {
             "[Systemd] ActiveSessionMonitor detected UID changed from {} to {}, seat = {}, "
             "session = {}, user = {}",
             previous, uid, session_.seat, session_.id, session_.user);
-    uid_changed_at_ = std::chrono::steady_clock::now();
+    search_begin_ = std::chrono::steady_clock::now();
     search_level_ = spdlog::level::info;
   }
   mutter_failures_ = 0;

@@ -52,6 +52,8 @@ class ActiveSessionMonitor : public boost::signals2::signal<void(unsigned int, u
 
   /// Gives up the monitor's own X connection, so that a display can go away.
   void DisconnectX();
+  /// Somebody waits for the user's display: looks for it some time longer.
+  void SearchDisplay() { display_wanted_ = true; }
 
   /// Seconds without input, measured about once a minute.
   uint64_t GetIdleTime() const { return idle_time_; }
@@ -91,7 +93,8 @@ class ActiveSessionMonitor : public boost::signals2::signal<void(unsigned int, u
   /// Of the messages about a search: a user's display is looked for every second until it is
   /// there, and only the first time tells something new. With mutex_.
   spdlog::level::level_enum search_level_ = spdlog::level::info;
-  std::chrono::steady_clock::time_point uid_changed_at_;  // monitor thread only
+  std::chrono::steady_clock::time_point search_begin_;  // monitor thread only
+  std::atomic<bool> display_wanted_ = false;
   unsigned ended_calls_ = 0;  // of GivenUpCall, when last asked; monitor thread only
 
   std::mutex idle_mutex_;  // one idle check at a time; guards idle_reported_
