@@ -29,12 +29,11 @@ void CutInvalid(std::string* text) {
   text->resize(static_cast<size_t>(end - text->data()));
 }
 
-/// True when the value had to be cut to what is sent at most.
-bool CutLong(std::string* value) {
-  if (value->size() <= kMostSent) return false;
+/// Cuts the text to what is sent at most.
+void CutLong(std::string* text) {
+  if (text->size() <= kMostSent) return;
   LogWarning(LOG_QMF, "[{}] Discarding clipboard data exceeding {} bytes", kTag, kMostSent);
-  value->resize(kMostSent);
-  return true;
+  text->resize(kMostSent);
 }
 
 std::string ClipboardPart(const std::string& text) {
@@ -90,15 +89,14 @@ std::optional<std::string> ParseItem(const std::string& item) {
 
 std::string Clipboard::WriteSendFile(bool with_files) {
   copied_files_.clear();
-  std::string text = XSelection::get_data(SelectionDataType::Text, kMostSent);
+  std::string text = XSelection::get_data(SelectionDataType::Text, kMostSent).value_or("");
   if (text.empty()) return "";
   CutLong(&text);
   CutInvalid(&text);
 
-  std::string files = XSelection::get_data(SelectionDataType::FileList, kMostSent);
-  if (CutLong(&files)) files.resize(files.rfind('\n') + 1);  // half a path may name another file
-  copied_files_ = ParseUriList(files);
-  if (!with_files && !copied_files_.empty()) {
+  const auto files = XSelection::get_data(SelectionDataType::FileList, kLongestFileList);
+  copied_files_ = ParseUriList(files.value_or(""));
+  if (!with_files && (!files || !copied_files_.empty())) {
     copied_files_.clear();
     return "";
   }

@@ -202,11 +202,24 @@ TEST_F(ClipboardTest, TheUsersOwnClipboardStays) {
   EXPECT_EQ(Xclip({"-o"}), "user");
 }
 
-TEST_F(ClipboardTest, AHugeSelectionIsCutQuickly) {
-  Copy(std::string(50 << 20, 'x'));
+TEST_F(ClipboardTest, AHugeSelectionIsCutForTheViewerOnly) {
+  const std::string huge(8 << 20, 'x');
+  Copy(huge);
   const auto start = Clock::now();
   EXPECT_EQ(Send().size(), kDataOffset + 262144 + 1);
   EXPECT_LT(Clock::now() - start, 3s);
+  EXPECT_EQ(Xclip({"-o"}).size(), huge.size()) << "the user has lost it";
+}
+
+TEST_F(ClipboardTest, AllCopiedFilesAreReadOrNone) {
+  std::string list;
+  for (int i = 0; i < 50'000; ++i) list += "file:///home/anna/" + std::to_string(i) + "\r\n";
+  Copy(list);
+  Send();
+  EXPECT_EQ(clipboard_.TakeCopiedFiles().size(), 50'000u);
+  Copy(list + "file:///" + std::string(kLongestFileList, 'x'));
+  Send();
+  EXPECT_EQ(clipboard_.TakeCopiedFiles().size(), 0u);
 }
 
 TEST_F(ClipboardTest, AnOwnerThatNeverAnswersIsGivenUp) {

@@ -8,7 +8,7 @@
 constexpr char kReaderProperty[] = "QUILLMERE_SEL";
 constexpr char kClipboardWindow[] = "Quillmere clipboard";
 
-/// How long another program may take, for an answer or for a whole transfer in pieces.
+/// How long another program may take for an answer, or for each piece of a long one.
 constexpr auto kSelectionTimeout = std::chrono::seconds(1);
 
 using XDeadline = std::chrono::steady_clock::time_point;

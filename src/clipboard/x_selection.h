@@ -3,11 +3,15 @@
 #include <cstddef>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
 /// What is asked of a selection's owner.
 enum class SelectionDataType { FileList, Text };
+
+/// Some hundred thousand files; a limit against programs that never end.
+constexpr size_t kLongestFileList = 64 << 20;
 
 /// The CLIPBOARD selection of the desktop that DISPLAY names.
 ///
@@ -28,10 +32,11 @@ class XSelection {
 
   /// Reads what another program offers, a text/uri-list for files. Empty without an answer
   /// within a second, and when this service is the owner: a viewer's text is not for others.
-  /// What exceeds `limit` by more than a few bytes is left with the owner. `window`: the one that
-  /// asks, for an owner that answers no other; 0: any.
-  static std::string get_data(SelectionDataType type, size_t limit,
-                              const char* selection = "CLIPBOARD", uint32_t window = 0);
+  /// Of a text that is longer than `limit` it gives the beginning; null are files that did not all
+  /// come. `window`: the one that asks, for an owner that answers no other; 0: any.
+  static std::optional<std::string> get_data(SelectionDataType type, size_t limit,
+                                             const char* selection = "CLIPBOARD",
+                                             uint32_t window = 0);
 
  private:
   class Owner;

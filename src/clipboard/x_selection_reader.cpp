@@ -19,6 +19,8 @@ class Reader {
 
   bool Open(const char* selection, xcb_window_t parent);
   std::string Read(const char* target);
+  /// Whether the last value was read to its end.
+  bool whole() const { return whole_; }
 
  private:
   /// The reply to a conversion; null when there is none.
@@ -33,8 +35,9 @@ class Reader {
   std::optional<std::string> TextOf(const xcb_get_property_reply_t& reply);
 
   const size_t limit_;
+  bool whole_ = true;
   Xcb xcb_;
-  std::optional<XTimeLimit> time_limit_;  // the server itself may hang
+  std::optional<XTimeLimit> time_limit_;  // the server itself may hang, and a program never end
   xcb_window_t window_ = 0;
   xcb_atom_t selection_ = 0, property_ = 0, incr_ = 0, utf8_ = 0, uri_list_ = 0;
 };
@@ -60,6 +63,7 @@ std::string Reader::Read(const char* target) {
   const auto reply = Convert(xcb_.intern_atom(target, true));
   if (!reply) return "";
   if (reply->type == incr_) return ReceivePieces();
+  whole_ = reply->bytes_after == 0;
   return TextOf(*reply).value_or("");
 }
 
@@ -83,10 +87,12 @@ XReply<xcb_get_property_reply_t> Reader::Convert(xcb_atom_t target) {
 }
 
 std::string Reader::ReceivePieces() {
-  // Taking the announcement out of the property has asked for the first piece.
+  // Taking the announcement out of the property has asked for the first piece. What is too long is
+  // taken to its end, too: simple programs answer nobody else before that.
   std::string value;
-  const auto until = std::chrono::steady_clock::now() + kSelectionTimeout;
-  while (value.size() <= limit_) {
+  whole_ = false;
+  auto until = std::chrono::steady_clock::now() + kSelectionTimeout;
+  while (true) {
     const auto event = WaitForXEvent(xcb_, until);
     if (!event) {
       LogError(LOG_QMF, "[{}] <- INCR Timeout, win 0x{:x}, {} bytes", kTag, window_, value.size());
@@ -99,8 +105,16 @@ std::string Reader::ReceivePieces() {
     // The notification of the announcement itself may come late, when the property is gone.
     if (piece && piece->type == XCB_ATOM_NONE) continue;
     const auto text = piece ? TextOf(*piece) : std::nullopt;
-    if (!text || text->empty()) break;
-    value += *text;
+    if (!text) break;
+    if (text->empty()) {
+      whole_ = value.size() <= limit_;
+      break;
+    }
+    until = std::chrono::steady_clock::now() + kSelectionTimeout;
+    if (value.size() <= limit_) value += *text;
+    const auto connection = xcb_.get_connection();
+    if (piece->bytes_after > 0 && connection)
+      xcb_delete_property(connection.get(), window_, property_);
   }
   return value;
 }
@@ -118,11 +132,15 @@ std::optional<std::string> Reader::TextOf(const xcb_get_property_reply_t& reply)
 
 }  // namespace
 
-std::string XSelection::get_data(SelectionDataType type, size_t limit, const char* selection,
-                                 uint32_t window) {
+std::optional<std::string> XSelection::get_data(SelectionDataType type, size_t limit,
+                                                const char* selection, uint32_t window) {
   Reader reader(limit);
   if (!reader.Open(selection, window)) return "";
-  if (type == SelectionDataType::FileList) return reader.Read("text/uri-list");
+  if (type == SelectionDataType::FileList) {
+    std::string files = reader.Read("text/uri-list");
+    if (!reader.whole()) return {};
+    return files;
+  }
   std::string text = reader.Read("UTF8_STRING");
   return text.empty() ? reader.Read("STRING") : text;
 }

@@ -111,7 +111,7 @@ bool WriteFileList(RequestFile& out, const std::vector<std::string>& paths, cons
   };
   const UserRights rights(user);
   for (const std::string& path : paths) {
-    if (!rights) break;
+    if (!rights || is_needless()) break;
     std::error_code error;
     const auto status = fs::status(path, error);
     const std::string name = fs::path(path).filename();

@@ -10,7 +10,6 @@
 namespace {
 constexpr char kTag[] = "DragDrop";
 constexpr uint32_t kOpacity = std::numeric_limits<uint32_t>::max() / 1000;
-constexpr size_t kLongestList = 64 << 20;
 }  // namespace
 
 bool XdndTarget::Open() {
@@ -43,8 +42,8 @@ std::optional<std::string> XdndTarget::Tick() {
   LogDebug(LOG_QMF, "[{}] Send xdnd selection request to source window, window name: {}", kTag,
            xcb_.get_window_name(source_));
   // Many programs answer only the window that they drag over, and those within it.
-  std::string list =
-      XSelection::get_data(SelectionDataType::FileList, kLongestList, "XdndSelection", window_);
-  if (list.empty()) return {};
+  auto list =
+      XSelection::get_data(SelectionDataType::FileList, kLongestFileList, "XdndSelection", window_);
+  if (!list || list->empty()) return {};
   return list;
 }
