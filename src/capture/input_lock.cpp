@@ -25,13 +25,18 @@ constexpr int kLedCount = 16;
 /// A keyboard loses lights that are set right after its release.
 constexpr std::chrono::milliseconds kLedDelay(300);
 
+template <size_t size>
+bool HasBit(const std::array<uint8_t, size>& bits, int code) {
+  return bits[static_cast<size_t>(code) / 8] >> (code % 8) & 1;
+}
+
 /// The bits that EVIOCGBIT gives for one event type.
 class CapabilityBits {
  public:
   CapabilityBits(const InputDeviceCalls& calls, int fd, int type) {
     calls.ioctl(fd, EVIOCGBIT(type, sizeof bits_), bits_.data());
   }
-  bool Has(int code) const { return bits_[static_cast<size_t>(code) / 8] >> (code % 8) & 1; }
+  bool Has(int code) const { return HasBit(bits_, code); }
   template <typename... Codes>
   bool HasAll(Codes... codes) const {
     return (Has(codes) && ...);
@@ -40,6 +45,14 @@ class CapabilityBits {
  private:
   std::array<uint8_t, KEY_MAX / 8 + 1> bits_{};
 };
+
+ssize_t WriteEvent(const InputDeviceCalls& calls, int fd, uint16_t type, int code, int32_t value) {
+  input_event event{};
+  event.type = type;
+  event.code = static_cast<uint16_t>(code);
+  event.value = value;
+  return calls.write(fd, &event, sizeof event);
+}
 
 bool IsLockableBus(unsigned bus) {
   switch (bus) {
@@ -112,16 +125,12 @@ void InputLock::RestoreLeds() {
 void InputLock::WriteLeds(const GrabbedDevice& device) {
   const UniqueFd fd(calls_.open(device.path.c_str()));
   if (!fd) return;
-  auto write = [&](uint16_t type, uint16_t code, int32_t value, const char* name) {
-    input_event event{};
-    event.type = type;
-    event.code = code;
-    event.value = value;
-    if (const ssize_t written = calls_.write(fd.get(), &event, sizeof event); written <= 0)
+  auto write = [&](uint16_t type, int code, int32_t value, const char* name) {
+    if (const ssize_t written = WriteEvent(calls_, fd.get(), type, code, value); written <= 0)
       LogError(LOG_QMF, "[{}] Write device: {} with {} failed, written: {}", kTag, device.name,
                name, written);
   };
-  for (uint16_t code = 0; code < kLedCount; ++code)
+  for (int code = 0; code < kLedCount; ++code)
     if (device.leds_on >> code & 1) write(EV_LED, code, 1, "EV_LED");
   write(EV_SYN, SYN_REPORT, 0, "EV_SYN");
 }
@@ -155,6 +164,7 @@ bool InputLock::GrabDevice(const std::string& entry) {
   }
   device.name = name.data();
   if (!IsCandidate(fd, device.name)) return false;
+  ReleaseKeys(fd);
   if (calls_.ioctl(fd, EVIOCGRAB, reinterpret_cast<void*>(1)) < 0) {
     LogError(LOG_QMF, "[{}] Failed to grab device: {}", kTag, device.name);
     return false;
@@ -163,6 +173,16 @@ bool InputLock::GrabDevice(const std::string& entry) {
   device.leds_on = ReadLeds(fd);
   devices_.push_back(std::move(device));
   return true;
+}
+
+void InputLock::ReleaseKeys(int fd) {
+  std::array<uint8_t, KEY_CNT / 8> down{};
+  if (calls_.ioctl(fd, EVIOCGKEY(down.size()), down.data()) < 0) return;
+  for (int code = 0; code < KEY_CNT; ++code) {
+    if (!HasBit(down, code)) continue;
+    WriteEvent(calls_, fd, EV_KEY, code, 0);
+    WriteEvent(calls_, fd, EV_SYN, SYN_REPORT, 0);
+  }
 }
 
 bool InputLock::IsCandidate(int fd, const std::string& name) const {
@@ -186,8 +206,7 @@ uint16_t InputLock::ReadLeds(int fd) const {
   if (calls_.ioctl(fd, EVIOCGLED(lit.size()), lit.data()) < 0) return 0;
   uint16_t leds = 0;
   for (int code = 0; code < kLedCount; ++code)
-    if (supported.Has(code) && lit[static_cast<size_t>(code) / 8] >> (code % 8) & 1)
-      leds |= static_cast<uint16_t>(1u << code);
+    if (supported.Has(code) && HasBit(lit, code)) leds |= static_cast<uint16_t>(1u << code);
   return leds;
 }
 

@@ -53,6 +53,8 @@ class InputLock {
 
   bool GrabDevice(const std::string& entry);
   bool IsCandidate(int fd, const std::string& name) const;
+  /// Ends what somebody holds down: nobody else will see him let go.
+  void ReleaseKeys(int fd);
   uint16_t ReadLeds(int fd) const;
   void RestoreLeds();
   void WriteLeds(const GrabbedDevice& device);

@@ -18,6 +18,7 @@ struct Device {
   uint16_t bus = BUS_USB;
   std::vector<int> types, keys, axes;
   int lit_led = -1;
+  int held_key = -1;
 };
 
 /// Input devices behind the table of system calls, in a directory with an empty file for each.
@@ -72,6 +73,8 @@ class InputLockTest : public testing::Test {
       case 0x06:
         std::strcpy(static_cast<char*>(argument), device.name.c_str());
         return 0;
+      case 0x18:
+        return device.held_key < 0 ? 0 : set({device.held_key});
       case 0x19:
         return device.lit_led < 0 ? 0 : set({device.lit_led});
       case 0x20:
@@ -129,6 +132,14 @@ TEST_F(InputLockTest, TakesLocalInputAndLightsTheLampsAgain) {
   EXPECT_EQ(written_, (std::vector<Written>{{"AT set 2", EV_LED, LED_CAPSL, 1},
                                             {"AT set 2", EV_SYN, SYN_REPORT, 0}}));
   EXPECT_EQ(Grabbed().size(), 4u);
+}
+
+TEST_F(InputLockTest, LetsGoOfWhatSomebodyHolds) {
+  Add("event0", {.name = "Some Mouse", .held_key = BTN_LEFT});
+  InputLock lock(directory_, Calls());
+  lock.Grab();
+  EXPECT_EQ(written_, (std::vector<Written>{{"Some Mouse", EV_KEY, BTN_LEFT, 0},
+                                            {"Some Mouse", EV_SYN, SYN_REPORT, 0}}));
 }
 
 TEST_F(InputLockTest, AGrabUnderWayNeverOutlivesTheClose) {
