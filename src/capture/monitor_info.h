@@ -40,8 +40,6 @@ struct MonitorInfo {
   float brightness = 0;
   uint32_t randr_width = 0;  // as the X server reports it
   uint32_t randr_height = 0;
-  int32_t scale_factor = 1;
-  float fractal_scale_factor = 1.0f;
   MonitorBorderInfo border;
   uint32_t crtc = 0;
   uint32_t output = 0;

@@ -147,8 +147,6 @@ class ScreenMgr : public std::enable_shared_from_this<ScreenMgr> {
   // A Wayland desktop is filmed by a program of its own.
   /// Whether its pictures carry the pointer. False: there is no program that could be told.
   bool SetPortalShowCursor(bool show);
-  /// Whether what X programs draw is enlarged by the monitor's integer factor.
-  bool DesktopScalesLegacyApps() const;
 
  private:
   using Task = void (ScreenMgr::*)();

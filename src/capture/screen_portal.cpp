@@ -16,7 +16,6 @@ using namespace std::chrono_literals;
 
 constexpr char kTag[] = "ScreenMgr";
 constexpr int kMostFailures = 3;
-constexpr int kLargestScale = 16;
 constexpr auto kRestart = 3s;           // after the program has gone
 constexpr auto kStartRetry = 30s;       // when it can't be started
 constexpr auto kPortalRestore = 500ms;  // for the program to do so, before it is ended
@@ -158,15 +157,6 @@ void ScreenMgr::ApplyPortalLayout(std::vector<MonitorInfo>* monitors) const {
               output.fractal_scale_factor);
       monitor.width = static_cast<uint32_t>(output.output_width);
       monitor.height = static_cast<uint32_t>(output.output_height);
-      monitor.scale_factor = std::clamp(output.scale_factor, 1, kLargestScale);
-      monitor.fractal_scale_factor = output.fractal_scale_factor;
     }
   }
-}
-
-bool ScreenMgr::DesktopScalesLegacyApps() const {
-  const auto portal = Portal();
-  if (!portal) return false;
-  const PortalLayout layout = portal->layout();
-  return layout.current_desktop_is_gnome && layout.gnome_builtin_scaling_for_legacy_apps;
 }

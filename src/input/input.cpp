@@ -138,7 +138,7 @@ void CInput::Handle(const ControlMsg& message) {
     return;
   }
   // Asked each time: the login screen and the desktop behind it may be of different kinds.
-  AdaptToXWayland(&monitor_, screen->DesktopScalesLegacyApps());
+  UseScreenPixels(&monitor_);
   monitor_id_ = monitor_.id;
 
   switch (message.type) {

@@ -40,21 +40,17 @@ TEST_F(InputTest, PointerReachesEveryEdge) {
 
 TEST(PointerPosition, FollowsTheCompositorsScale) {
   struct Case {
-    int factor;
-    float fraction;
-    bool scales_legacy_apps;
-    uint32_t packed;
+    uint32_t on_screen, packed;
     PointerPosition screen;
   };
-  for (const Case& c : {Case{1, 1.5f, false, 900, {700, 0}}, Case{2, 1, true, 300, {700, 0}},
-                        Case{2, 0, false, 300, {400, 0}}, Case{2, 1, true, 9999, {2099, 0}}}) {
+  for (const Case& c : {Case{800, 900, {820, 0}}, Case{2000, 300, {700, 0}}, Case{0, 300, {400, 0}},
+                        Case{2000, 9999, {2099, 0}}}) {
     MonitorInfo monitor;
     monitor.x = 100;
     monitor.width = monitor.height = 1000;
+    monitor.randr_width = monitor.randr_height = c.on_screen;
     monitor.border = {.scale_x = 1, .scale_y = 1};
-    monitor.scale_factor = c.factor;
-    monitor.fractal_scale_factor = c.fraction;
-    AdaptToXWayland(&monitor, c.scales_legacy_apps);
+    UseScreenPixels(&monitor);
     EXPECT_EQ(ToScreen(c.packed, monitor), c.screen) << c.packed;
   }
 }

@@ -1,6 +1,7 @@
 #include "input/pointer_position.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "input/control_msg.h"
 
@@ -29,15 +30,13 @@ int16_t Advance(int16_t anchor, float* offset, float step, int32_t origin, uint3
 
 }  // namespace
 
-void AdaptToXWayland(MonitorInfo* monitor, bool scales_legacy_apps) {
-  float scale = 1;
-  if (monitor->fractal_scale_factor > 0) scale /= monitor->fractal_scale_factor;
-  if (scales_legacy_apps && monitor->scale_factor > 0) {
-    const auto factor = static_cast<uint32_t>(monitor->scale_factor);
-    scale *= static_cast<float>(factor);
-    monitor->width *= factor;
-    monitor->height *= factor;
-  }
+void UseScreenPixels(MonitorInfo* monitor) {
+  // By the height: some versions of Xwayland tell a width that is rounded down.
+  const uint32_t height = monitor->randr_height & ~1u;  // even, as the picture's
+  if (height == 0 || monitor->height == 0 || height == monitor->height) return;
+  const float scale = static_cast<float>(height) / static_cast<float>(monitor->height);
+  monitor->width = static_cast<uint32_t>(std::lround(static_cast<float>(monitor->width) * scale));
+  monitor->height = height;
   monitor->border.scale_x *= scale;
   monitor->border.scale_y *= scale;
 }

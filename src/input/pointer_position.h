@@ -11,10 +11,10 @@ struct PointerPosition {
   bool operator==(const PointerPosition&) const = default;
 };
 
-/// For input that reaches a Wayland desktop through its X server, which counts in other pixels than
-/// the picture where the compositor scales. `scales_legacy_apps`: the compositor enlarges what X
-/// programs draw by the integer factor. Changes nothing on other desktops.
-void AdaptToXWayland(MonitorInfo* monitor, bool scales_legacy_apps);
+/// For input that reaches a Wayland desktop through its X server. Where the compositor scales, that
+/// one counts in other pixels than the picture: in larger ones, in smaller ones, or as another
+/// monitor needs it.
+void UseScreenPixels(MonitorInfo* monitor);
 
 /// Where a packed position of the viewer's picture lies on the screen; one outside the
 /// monitor's picture gives the nearest edge.

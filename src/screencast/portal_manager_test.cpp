@@ -85,8 +85,7 @@ TEST_F(PortalTest, CommandsAndNewsAreUnderstood) {
                           "\0\0\5\0\0\xD0\2\0\0\1\0\0\0\0\0\0N@\1\0\0"s);
 
   Say(0x10000, R"({"outputs": [{"name": "DP-1", "output_width": 3840, "output_height": "2160",
-      "scale_factor": 2, "fractal_scale_factor": 1.5}, {"fractal_scale_factor": 1}, 7],
-      "current_desktop_is_gnome": "true"})");
+      "scale_factor": 2, "fractal_scale_factor": 1.5}, {"fractal_scale_factor": 1}, 7]})");
   ASSERT_TRUE(Eventually([&] { return layouts_ == 1; }));
   PortalLayout layout = portal_->layout();
   ASSERT_EQ(layout.outputs.size(), 3u);
@@ -94,7 +93,6 @@ TEST_F(PortalTest, CommandsAndNewsAreUnderstood) {
   EXPECT_EQ(layout.outputs[0].output_height, 2160);
   EXPECT_EQ(layout.outputs[0].fractal_scale_factor, 1.5f);
   EXPECT_EQ(layout.outputs[1].fractal_scale_factor, 0);
-  EXPECT_TRUE(layout.current_desktop_is_gnome);
   Say(0, "no JSON");
   Say(0, "[]");
   Say(0, "{}");

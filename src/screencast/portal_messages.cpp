@@ -30,9 +30,6 @@ std::string PortalResolution::Pack() const {
 bool PortalLayout::Update(std::string_view text) {
   const auto json = ParseJson(text);
   if (!json || !json->is_object()) return false;
-  current_desktop_is_gnome = JsonToBool(JsonMember(*json, "current_desktop_is_gnome"));
-  gnome_builtin_scaling_for_legacy_apps =
-      JsonToBool(JsonMember(*json, "gnome_builtin_scaling_for_legacy_apps"));
   const Json& list = JsonMember(*json, "outputs");
   if (!list.is_array()) {
     LogError(LOG_QMF, "[PortalManager] No outputs");

@@ -59,8 +59,6 @@ struct PortalOutput {
 
 struct PortalLayout {
   std::vector<PortalOutput> outputs;
-  bool current_desktop_is_gnome = false;
-  bool gnome_builtin_scaling_for_legacy_apps = false;
 
   /// Takes over what the program's JSON says; a text without outputs leaves them as they are.
   /// False for a text that is no layout.
