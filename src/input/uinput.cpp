@@ -95,8 +95,10 @@ bool UInput::Setup(UniqueFd& device, bool absolute, int width, int height) {
                .vendor = kVendor,
                .product = static_cast<uint16_t>(absolute ? 2 : 1),
                .version = 1};
-  record.absmax[ABS_X] = width;
-  record.absmax[ABS_Y] = height;
+  if (absolute) {
+    record.absmax[ABS_X] = 3 * width - 1;  // thirds of a pixel, see MoveAbsolute
+    record.absmax[ABS_Y] = 3 * height - 1;
+  }
   if (calls_.write(fd.get(), &record, sizeof record) == -1) {
     LogError(LOG_QMF, "[{}] Failed to setup {}: {}", kTag, name, ErrnoToString(errno));
     return false;
@@ -142,8 +144,9 @@ void UInput::SendButton(int code, int value) {
 
 void UInput::MoveAbsolute(int x, int y) {
   std::lock_guard lock(mutex_);
-  Emit(absolute_, EV_ABS, ABS_X, x);
-  Emit(absolute_, EV_ABS, ABS_Y, y);
+  // A third into the pixel: some display servers round down what they scale, others to the nearest.
+  Emit(absolute_, EV_ABS, ABS_X, 3 * x + 1);
+  Emit(absolute_, EV_ABS, ABS_Y, 3 * y + 1);
   Emit(absolute_, EV_SYN, SYN_REPORT, 0);
 }
 

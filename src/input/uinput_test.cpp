@@ -87,8 +87,8 @@ TEST_F(UInputTest, InputReachesItsDevice) {
   EXPECT_STREQ(record.name, "Quillmere virtual mouse (absolute)");
   EXPECT_EQ(record.id.bustype, BUS_VIRTUAL);
   EXPECT_EQ(record.id.vendor, 0x1054);
-  EXPECT_EQ(record.absmax[ABS_X], 1920);
-  EXPECT_EQ(record.absmax[ABS_Y], 1080);
+  EXPECT_EQ(record.absmax[ABS_X], 5759);
+  EXPECT_EQ(record.absmax[ABS_Y], 3239);
   using Capability = std::pair<unsigned long, uintptr_t>;
   for (Capability capability : {Capability{UI_SET_EVBIT, EV_ABS},
                                 {UI_SET_ABSBIT, ABS_Y},
@@ -112,13 +112,13 @@ TEST_F(UInputTest, InputReachesItsDevice) {
   injector.Button(7, true);  // has no code
   injector.ReleaseAll();
   EXPECT_EQ(Find(kAbsolute).events,
-            "3:0=100 3:1=200 0:0=0 1:273=1 0:0=0 2:6=1 2:8=-1 0:0=0 1:273=0 0:0=0 ");
+            "3:0=301 3:1=601 0:0=0 1:273=1 0:0=0 2:6=1 2:8=-1 0:0=0 1:273=0 0:0=0 ");
 
   EXPECT_FALSE(mice.ResizeAbsoluteMouse(0, 768));
-  EXPECT_EQ(Find(kAbsolute).record.absmax[ABS_X], 1920);
+  EXPECT_EQ(Find(kAbsolute).record.absmax[ABS_X], 5759);
   EXPECT_TRUE(mice.ResizeAbsoluteMouse(1024, 768));
   EXPECT_EQ(last_removed.destroyed, 1);
-  EXPECT_EQ(Find(kAbsolute).record.absmax[ABS_X], 1024);
+  EXPECT_EQ(Find(kAbsolute).record.absmax[ABS_X], 3071);
   mice.Destroy();
   EXPECT_FALSE(mice.IsReady());
   EXPECT_TRUE(devices.empty());
