@@ -108,14 +108,10 @@ class PrintingTest(unittest.TestCase):
         host = self.scene.host
         self.open("viewer")
         self.assertTrue(wait_for(lambda: has_queue(QUEUE), 30))
-        for reset_time in (300, 1):  # killed once more while only the queue has gone
-            host.service.kill()
-            host.service.wait()
-            host.set(CupsResetTime=reset_time)
-            self.scene.start()
-            self.assertTrue(wait_for(lambda: not has_queue(QUEUE), 20))
-        self.assertTrue(wait_for(lambda: b"_debug_logging=0" in subprocess.run(
-            ["cupsctl"], capture_output=True).stdout, 20))
+        host.service.kill()
+        host.service.wait()
+        self.scene.start()
+        self.assertTrue(wait_for(lambda: not has_queue(QUEUE), 20))
 
 
 if __name__ == "__main__":

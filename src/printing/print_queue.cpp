@@ -4,20 +4,21 @@
 #include <dlfcn.h>
 
 #include <algorithm>
-#include <charconv>
+#include <chrono>
 #include <cstring>
 #include <filesystem>
 
 #include "base/logger.h"
 #include "base/packages.h"
 #include "base/process.h"
-#include "base/registry.h"
+#include "base/quit_flag.h"
+#include "base/within.h"
 
 namespace {
 
 constexpr char kTag[] = "PrintMgr";
-constexpr char kDebugLogging[] = "_debug_logging=";
-constexpr char kSwitchedKey[] = "CupsLoggingSwitched";
+/// While CUPS restarts, its socket takes requests and nobody answers.
+constexpr std::chrono::seconds kAnswerLimit{3};
 
 /// The CUPS client library. Loaded at run time, since many hosts do without printing.
 struct CupsLib {
@@ -48,9 +49,10 @@ struct CupsLib {
   decltype(cupsFreeJobs)* free_jobs = nullptr;
 };
 
-int RunTool(std::vector<std::string> command, std::vector<std::string>* output = nullptr) {
-  command.insert(command.begin(), "5");
-  return SystemFull("timeout", command, "", output);
+int RunTool(std::vector<std::string> command) {
+  // When the service ends, others wait too; what is left undone is done at its next start.
+  command.insert(command.begin(), g_QuitRequested ? "2" : "5");
+  return SystemFull("timeout", command);
 }
 
 /// The description of a PDF printer that came with cups-pdf; empty when there is none.
@@ -68,18 +70,6 @@ std::string FindPpd() {
   return "";
 }
 
-/// 0 or 1, or -1 when CUPS doesn't say.
-int GetCupsDebugLogging() {
-  std::vector<std::string> lines;
-  if (RunTool({"cupsctl"}, &lines) != 0 || lines.empty()) return -1;
-  const size_t begin = lines[0].find(kDebugLogging);
-  if (begin == std::string::npos) return -1;
-  int value = -1;
-  std::from_chars(lines[0].data() + begin + strlen(kDebugLogging),
-                  lines[0].data() + lines[0].size(), value);
-  return value;
-}
-
 }  // namespace
 
 namespace PrintQueue {
@@ -91,13 +81,6 @@ bool InstallPrinter() {
     return false;
   }
   LogDebug(LOG_QMF, "[{}] Find CUPS pdf ppd file path: {}", kTag, ppd);
-  const int logging = GetCupsDebugLogging();
-  if (logging < 0) {
-    LogError(LOG_QMF, "[{}] Cmd cupsctl cannot find debug logging setting", kTag);
-    return false;
-  }
-  // CUPS restarts for it, and would refuse what somebody prints into the new queue meanwhile.
-  if (logging == 0) SetCupsDebugLogging(true);
   if (const int status = RunTool({"lpadmin", "-p", kName, "-E", "-v", "cups-pdf:/", "-P", ppd})) {
     LogError(LOG_QMF, "[{}] lpadmin failed with {}", kTag, status);
     return false;
@@ -108,38 +91,33 @@ bool InstallPrinter() {
 
 bool RemovePrinter() { return RunTool({"lpadmin", "-x", kName}) == 0; }
 
-bool SetCupsDebugLogging(bool on) {
-  if (on) Registry::Instance().WriteBool(kSwitchedKey, true);
-  const bool done = RunTool({"cupsctl", on ? "--debug-logging" : "--no-debug-logging"}) == 0;
-  if (done && !on && HasSwitchedLogging()) Registry::Instance().RemoveKey(kSwitchedKey);
-  return done;
-}
-
-bool HasSwitchedLogging() { return Registry::Instance().ReadBool(kSwitchedKey); }
-
 bool PrinterExists() {
-  const CupsLib& cups = CupsLib::Instance();
-  if (!cups.get_dests || !cups.free_dests) return false;
-  cups_dest_t* printers = nullptr;
-  const int count = cups.get_dests(&printers);
-  bool found = false;
-  for (int i = 0; i < count; ++i) found |= strcmp(printers[i].name, kName) == 0;
-  cups.free_dests(count, printers);
-  return found;
+  return Within(kAnswerLimit, 0, "CUPS printers", [] {
+    const CupsLib& cups = CupsLib::Instance();
+    if (!cups.get_dests || !cups.free_dests) return false;
+    cups_dest_t* printers = nullptr;
+    const int count = cups.get_dests(&printers);
+    bool found = false;
+    for (int i = 0; i < count; ++i) found |= strcmp(printers[i].name, kName) == 0;
+    cups.free_dests(count, printers);
+    return found;
+  });
 }
 
 std::vector<Job> CompletedJobs() {
-  const CupsLib& cups = CupsLib::Instance();
-  if (!cups.get_jobs || !cups.free_jobs) return {};
-  cups_job_t* jobs = nullptr;
-  const int count = cups.get_jobs(&jobs, kName, 0, CUPS_WHICHJOBS_COMPLETED);
-  std::vector<Job> list;
-  for (int i = 0; i < count; ++i)
-    if (jobs[i].state == IPP_JSTATE_COMPLETED)  // not cancelled, say
-      list.push_back({jobs[i].id, jobs[i].title ? jobs[i].title : "", jobs[i].completed_time});
-  cups.free_jobs(count, jobs);
-  std::sort(list.begin(), list.end(), [](const Job& a, const Job& b) { return a.id < b.id; });
-  return list;
+  return Within(kAnswerLimit, 0, "CUPS jobs", [] {
+    std::vector<Job> list;
+    const CupsLib& cups = CupsLib::Instance();
+    if (!cups.get_jobs || !cups.free_jobs) return list;
+    cups_job_t* jobs = nullptr;
+    const int count = cups.get_jobs(&jobs, kName, 0, CUPS_WHICHJOBS_COMPLETED);
+    for (int i = 0; i < count; ++i)
+      if (jobs[i].state == IPP_JSTATE_COMPLETED)  // not cancelled, say
+        list.push_back({jobs[i].id, jobs[i].title ? jobs[i].title : "", jobs[i].completed_time});
+    cups.free_jobs(count, jobs);
+    std::sort(list.begin(), list.end(), [](const Job& a, const Job& b) { return a.id < b.id; });
+    return list;
+  });
 }
 
 }  // namespace PrintQueue

@@ -13,13 +13,9 @@ namespace PrintQueue {
 
 constexpr char kName[] = "Quillmere_PDF_Printer";
 
-/// Makes the queue, and switches CUPS' debug logging on, of which cups-pdf's log is a part.
 bool InstallPrinter();
 bool RemovePrinter();
 bool PrinterExists();
-bool SetCupsDebugLogging(bool on);
-/// Whether it is still on for this service, also from a run that was killed. Doesn't ask CUPS.
-bool HasSwitchedLogging();
 
 struct Job {
   int id = 0;

@@ -20,10 +20,9 @@ using namespace std::chrono_literals;
 
 constexpr char kTag[] = "PrintMgr";
 constexpr char kLogDirectory[] = "/var/log/cups/cups-pdf-";
-constexpr int kResetDelay = 300;  // seconds
-constexpr int kShortestCheckDelay = 60;
+constexpr auto kCheckDelay = 60s;
 constexpr auto kBeforeInstall = 10s;
-constexpr int kInstallTries = 3;
+constexpr int kInstallTries = 10;  // a restart of CUPS can take 20 seconds
 constexpr auto kAfterInstall = 15s;
 constexpr auto kPollPause = 3s;
 constexpr auto kQueueAppears = 30s;
@@ -41,15 +40,14 @@ bool IsUserSessionReady() {
 }  // namespace
 
 PrinterJob::PrinterJob(std::shared_ptr<BoostAsio> pool)
-    : pool_(std::move(pool)), reset_log_timer_(*pool_), printer_check_timer_(*pool_) {}
+    : pool_(std::move(pool)), printer_check_timer_(*pool_) {}
 
 PrinterJob::~PrinterJob() { Shutdown(); }
 
 void PrinterJob::PostCleanUp() {
   // Asking CUPS would start it on a computer that never prints.
   std::error_code ignored;
-  if (!PrintQueue::HasSwitchedLogging() &&
-      !std::filesystem::exists(fmt::format("/etc/cups/ppd/{}.ppd", PrintQueue::kName), ignored))
+  if (!std::filesystem::exists(fmt::format("/etc/cups/ppd/{}.ppd", PrintQueue::kName), ignored))
     return;
   boost::asio::post(pool_->context(), [weak = weak_from_this()] {
     const auto live = weak.lock();
@@ -110,7 +108,6 @@ void PrinterJob::CheckState(bool restart) {
 }
 
 void PrinterJob::Start() {
-  reset_log_timer_.Cancel();
   printer_check_timer_.Cancel();
   {
     std::lock_guard lock(mutex_);
@@ -135,15 +132,9 @@ void PrinterJob::Uninstall() {
   used_ = false;
   LogInfo(LOG_QMF, "[{}] Uninstall Quillmere printer", kTag);
   PrintQueue::RemovePrinter();
-  Registry& registry = Registry::Instance();
-  const int delay = registry.HasKey("CupsResetTime")
-                        ? std::max(registry.ReadInt("CupsResetTime"), 0)
-                        : kResetDelay;
-  reset_log_timer_.Arm(std::chrono::seconds(delay), [] { PrintQueue::SetCupsDebugLogging(false); });
-  printer_check_timer_.Arm(std::chrono::seconds(std::max(delay / 5, kShortestCheckDelay)),
-                           [weak = weak_from_this()] {
-                             if (auto live = weak.lock()) live->CheckOrphanPrinter();
-                           });
+  printer_check_timer_.Arm(kCheckDelay, [weak = weak_from_this()] {
+    if (auto live = weak.lock()) live->CheckOrphanPrinter();
+  });
 }
 
 void PrinterJob::CheckOrphanPrinter() {
@@ -159,11 +150,8 @@ void PrinterJob::Shutdown() {
   if (over_) return;
   over_ = true;
   Stop();
-  const bool logging = reset_log_timer_.armed();
-  reset_log_timer_.Cancel();
   printer_check_timer_.Cancel();
   if (used_) PrintQueue::RemovePrinter();
-  if (used_ || logging) PrintQueue::SetCupsDebugLogging(false);
 }
 
 void PrinterJob::Run() {

@@ -26,7 +26,7 @@ class PrintReceiver {
 ///
 /// A worker thread "PrinterJob" makes the print queue, waits for finished documents and hands each
 /// to the sessions that may print. It runs while there is such a session and somebody is logged in.
-/// The queue goes with the last session, and CUPS' debug logging some minutes later.
+/// The queue goes with the last session.
 ///
 /// Whatever starts or stops the worker runs on the pool, one after the other; sessions only ask
 /// for it.
@@ -69,7 +69,6 @@ class PrinterJob : public std::enable_shared_from_this<PrinterJob> {
   bool used_ = false;           // there are sessions, or were
   bool over_ = false;
   std::thread worker_;
-  Timer reset_log_timer_;
   Timer printer_check_timer_;
 
   std::atomic<bool> running_ = false;
