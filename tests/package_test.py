@@ -95,23 +95,26 @@ class PackageTest(unittest.TestCase):
         self.assertEqual(os.listdir(INSTALLED / "log"), ["qmu.log", "qmu.1.log"])
         self.assertTrue(logs(**member))
 
-    def test_an_order_that_installs_it_is_not_cut_off(self):
+    def test_an_order_that_installs_or_removes_it_is_not_cut_off(self):
         tools = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
         os.makedirs("/run/systemd/system", exist_ok=True)
         self.addCleanup(os.rmdir, "/run/systemd/system")
-        for name, answer in (("systemctl", f"[ $1 != show ] || echo {os.getpid()}"),
+        for name, answer in (("systemctl", f"[ $1 != show ] || echo {os.getpid()}; "
+                                           "[ $1 != is-enabled ]"),
                              ("systemd-run", ":"), ("grep", "[ $WHOSE = service ]")):
             (tools / name).write_text(f'#!/bin/sh\necho {name} "$@" >>{tools}/calls\n{answer}\n')
             (tools / name).chmod(0o755)
 
-        def last_call(whose):
-            """Of an installation by a program of the service, which this one stands for, or not."""
-            subprocess.run([SCRIPTS / "postinst", "configure"], check=True, env=os.environ | {
+        def last_call(whose, *script):
+            """Started by a program of the service, which this one stands for, or not."""
+            subprocess.run([SCRIPTS / script[0], script[1]], check=True, env=os.environ | {
                 "PATH": f"{tools}:{os.environ['PATH']}", "WHOSE": whose})
             return (tools / "calls").read_text().splitlines()[-1]
-        self.assertEqual(last_call("user"), "systemctl try-restart QMStreamer.service")
-        self.assertRegex(last_call("service"),
-                         r"^systemd-run .* tail --pid=\d+ .*; systemctl try-restart")
+        for script, command in ((("postinst", "configure"), "systemctl try-restart"),
+                                (("prerm", "remove"), "systemctl stop")):
+            self.assertEqual(last_call("user", *script), f"{command} QMStreamer.service")
+            self.assertRegex(last_call("service", *script),
+                             fr"^systemd-run .* tail --pid=\d+ .*; .*{command}")
 
     def test_an_update_has_a_higher_version(self):
         settings = (BUILD_DIR / "CPackConfig.cmake").read_text()
