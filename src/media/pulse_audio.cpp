@@ -117,8 +117,12 @@ std::string CopyCookie(const Systemd::Session& session) {
   const std::string cookie = GetRuntimePath() + "/pulse_cookie", fresh = cookie + ".new";
   std::error_code ignored;
   std::filesystem::remove(fresh, ignored);
-  if (Within(kFileLimit, session.uid, "sound cookie", [=] {
-        return CopyPlainFile(session.home + "/.config/pulse/cookie", fresh, session.uid, kLargest);
+  if (Within(kFileLimit, session.uid, "sound cookie", [=, user = UserAccount::Find(session.uid)] {
+        const UniqueFd copy(open(fresh.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+        if (!copy || !user) return false;
+        const UserRights rights(*user);  // root may read nothing in a home on NFS
+        return rights && AppendPlainFile(session.home + "/.config/pulse/cookie", copy.get(),
+                                         session.uid, kLargest);
       }))
     std::filesystem::rename(fresh, cookie, ignored);
   else
