@@ -97,7 +97,7 @@ int PermissionRequest::Request(const StreamPtr& stream, int setting, bool long_d
   const Wait turn = KeepWaiting(stream, steady_clock::now() + kOtherDialogs,
                                 [this] { return !std::exchange(asking_, true); });
   if (turn == Wait::ViewerGone) return AUTH_PERMISSION_REFUSED;
-  if (turn == Wait::Expired) return allow_on_expiry ? AUTH_OK : AUTH_PERMISSION_EXPIRED;
+  if (turn == Wait::Expired) return AUTH_PERMISSION_EXPIRED;  // the user has not even been asked
 
   int result = allow_on_expiry ? AUTH_OK : AUTH_PERMISSION_REFUSED;
   if (ReachGui()) {
