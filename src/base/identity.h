@@ -18,6 +18,7 @@ std::string GetTimeZone();
 std::string GetUnameMachine();
 bool IsArmArch();
 
+/// Whether the user's own gateway is the back end.
 bool IsCloudServerID245();
 bool HasRmmCode();
 bool IsTeamDeployment();
