@@ -115,8 +115,8 @@ class Wear:
                                          belongings(self.scene) - self.things]
 
     def judge(self, what):
-        wait_for(lambda: not self.grown(), REST)
-        grown = self.grown()
+        # Not looked at again: it has a file open now and then.
+        grown = [] if wait_for(lambda: not self.grown(), REST) else self.grown()
         print(f"{what}: descriptors, threads, kB before {self.before}, after {self.host.usage()}",
               flush=True)
         return [f"{what}: {growth}" for growth in grown]
