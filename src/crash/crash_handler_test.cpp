@@ -60,7 +60,7 @@ TEST_P(CrashHandler, LeavesADumpThatCanBeRead) {
     struct stat info;
     ASSERT_EQ(stat(dump.path().c_str(), &info), 0);
     EXPECT_EQ(info.st_mode & 077, 0u) << "others may read it";
-    const std::string text = OutputOf(STACKWALK " " + dump.path().string() + " 2>/dev/null");
+    const std::string text = OutputOf("'" STACKWALK "' " + dump.path().string() + " 2>/dev/null");
     EXPECT_NE(text.find(GetParam().reason), std::string::npos) << text;
     EXPECT_NE(text.find("(crashed)"), std::string::npos) << text;
     EXPECT_NE(text.find("crash_test"), std::string::npos) << text;

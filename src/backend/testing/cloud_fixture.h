@@ -32,7 +32,7 @@ class CloudTest : public testing::Test {
     Answer(Json::object());
 
     const std::string command =
-        "exec python3 " BACKEND_SOURCE_DIR "/testing/test_server.py " + directory_.string();
+        "exec python3 '" BACKEND_SOURCE_DIR "/testing/test_server.py' " + directory_.string();
     server_ = popen(command.c_str(), "we");
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
     while (!std::filesystem::exists(directory_ / "ports") &&
