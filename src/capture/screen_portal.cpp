@@ -1,5 +1,4 @@
 // The screen manager and the screencast program of a Wayland desktop.
-#include <algorithm>
 #include <boost/asio/post.hpp>
 #include <cstdio>
 #include <thread>
