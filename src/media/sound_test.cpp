@@ -40,20 +40,15 @@ class SoundServer {
     const std::string sink = "module-null-sink sink_name=speaker rate=" + std::to_string(kRate);
     const std::string sine = "module-sine frequency=" + std::to_string(static_cast<int>(kTone));
     std::filesystem::remove(socket);  // of a killed server
-    const std::string program = directory + "/pulseaudio";
+    const std::string program = directory + "/pulseaudio/pulseaudio";
+    const std::string home = "HOME=" + directory, runtime = "XDG_RUNTIME_DIR=" + directory;
     pid_ = fork();
-    if (pid_ == 0) {
+    if (pid_ == 0) {  // of a process with threads: what allocates here may wait for ever
+      if (getuid() == 0 && (seteuid(0) != 0 || setuid(kNobody) != 0)) _exit(1);
       prctl(PR_SET_PDEATHSIG, SIGKILL);
-      if (getuid() == 0 && seteuid(0) != 0) _exit(1);
-      // Its user may not be able to read the project.
-      using enum std::filesystem::copy_options;
-      std::filesystem::copy(SOUND_SERVER, program, recursive | skip_existing);
-      if (getuid() == 0 && setuid(kNobody) != 0) _exit(1);
-      setenv("HOME", directory.c_str(), 1);
-      setenv("XDG_RUNTIME_DIR", directory.c_str(), 1);
-      execl((program + "/pulseaudio").c_str(), "pulseaudio", "-n", "--daemonize=no",
-            "--exit-idle-time=-1", "--use-pid-file=no", "--log-level=error", "-L", sink.c_str(),
-            "-L", sine.c_str(), "-L", protocol.c_str(), nullptr);
+      execl("/usr/bin/env", "env", home.c_str(), runtime.c_str(), program.c_str(), "-n",
+            "--daemonize=no", "--exit-idle-time=-1", "--use-pid-file=no", "--log-level=error", "-L",
+            sink.c_str(), "-L", sine.c_str(), "-L", protocol.c_str(), nullptr);
       _exit(127);
     }
     SetProcessEnv("PULSE_SERVER", "unix:" + socket);
@@ -73,9 +68,13 @@ class SoundServer {
 class SoundTest : public testing::Test {
  protected:
   void SetUp() override {
-    // As root the service looks for the sound server of the user who is logged in.
-    ASSERT_TRUE(geteuid() != 0 || seteuid(kNobody) == 0);
     dir_.emplace();
+    // The server's user may not be able to read the project.
+    std::filesystem::copy(SOUND_SERVER, dir_->path() + "/pulseaudio",
+                          std::filesystem::copy_options::recursive);
+    // As root the service looks for the sound server of the user who is logged in.
+    ASSERT_TRUE(geteuid() != 0 ||
+                (chown(dir_->path().c_str(), kNobody, -1) == 0 && seteuid(kNobody) == 0));
     Registry::Instance().SetPath(dir_->path() + "/global.conf");
     Registry::Instance().WriteInt("NoAudioToClient", 0);
     server_.emplace(dir_->path());
