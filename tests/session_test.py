@@ -124,7 +124,8 @@ class SessionTest:
             self.assertTrue(wait_for(lambda t=text: self.scene.desktop.paste() == t))
         for text in ("from the desktop", "y" * 100000):
             self.scene.desktop.copy(text)
-            self.assertEqual(session.paste(), text)
+            # It may come twice: the host looks a moment after each change.
+            self.assertTrue(wait_for(lambda t=text: session.paste() == t))
         session.copy("gone with its viewer")
         self.assertTrue(wait_for(lambda: self.scene.desktop.paste().startswith("gone")))
         session.end()
