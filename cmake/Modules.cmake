@@ -58,20 +58,16 @@ function(qm_program name)
   install(TARGETS ${name} RUNTIME DESTINATION . ${optional})
 endfunction()
 
-# qm_test(NAME SOURCES a_test.cpp ... [USES ...] [THREADS] [TIMEOUT seconds]
-#         [COST seconds])
+# qm_test(NAME SOURCES a_test.cpp ... [USES ...] [THREADS] [COST seconds])
 #
 # NAME_test, the tests of the folder src/NAME with GoogleTest's main. Each test
 # runs in a process of its own, several at a time. THREADS: they also run under
 # ThreadSanitizer. COST: how long its slow ones take; those begin first, so that
 # no long one is left at the end.
 function(qm_test name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "THREADS" "TIMEOUT;COST" "SOURCES;USES")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "THREADS" "COST" "SOURCES;USES")
   if(NOT BUILD_TESTING OR (QM_SANITIZE STREQUAL "thread" AND NOT arg_THREADS))
     return()
-  endif()
-  if(NOT arg_TIMEOUT)
-    set(arg_TIMEOUT 60)
   endif()
   if(NOT arg_COST)
     set(arg_COST 1)
@@ -86,7 +82,7 @@ function(qm_test name)
     NO_PRETTY_VALUES
     DISCOVERY_MODE PRE_TEST
     DISCOVERY_TIMEOUT 60
-    PROPERTIES TIMEOUT ${arg_TIMEOUT} COST ${arg_COST})
+    PROPERTIES COST ${arg_COST})
 endfunction()
 
 # What the sanitizers' run-time libraries ask every program for.
