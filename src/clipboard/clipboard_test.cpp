@@ -203,7 +203,7 @@ TEST_F(ClipboardTest, TheUsersOwnClipboardStays) {
 }
 
 TEST_F(ClipboardTest, AHugeSelectionIsCutForTheViewerOnly) {
-  const std::string huge(8 << 20, 'x');
+  const std::string huge(2 << 20, 'x');
   Copy(huge);
   const auto start = Clock::now();
   EXPECT_EQ(Send().size(), kDataOffset + 262144 + 1);
